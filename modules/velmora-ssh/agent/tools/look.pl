@@ -229,12 +229,12 @@ sub nameOf { my ($path, $flags) = @_; my ($folder, $rest) = $path =~ m{^(.*)/+([
 # The question says so if somebody else owns it, or any user may change it. Of something new its folder counts.
 sub about {
   my ($does, $path, $program, $flags) = @_;
-  my ($mode, $owner) = ($flags ? lstat $path : stat $path)[2, 4];
+  my ($mode, $owner, $group) = ($flags ? lstat $path : stat $path)[2, 4, 5];
   my @owners = ($owner // (stat $path =~ s{[^/]*$}{.}r)[4], (lstat $path)[4]);
   # Root works on files of others all day, but whose programs it runs counts.
-  my $counts = $> || $does eq 'starts' || ($program // '') =~ m{/(\w*sh|make|perl|python[\d.]*|node|php[\d.]*)$};
-  my $isForeign = (($mode // 0) & 0170002) == 0100002 || grep { $_ && $_ != $> && $_ != ($ENV{SUDO_UID} // 0) } @owners;
-  return $does . ($counts && $isForeign ? ' for others ' : ' ') . nameOf($path, $flags // 0);
+  my $runs = $does eq 'starts' || ($program // '') =~ m{/(\w*sh|make|git|perl|python[\d.]*|node|php[\d.]*)$};
+  my $isForeign = (($mode // 0) & 0170000) == 0100000 && ($mode & 2 || $runs && $mode & 020 && ($group != $> || (getgrgid $group)[3])) || grep { $_ && $_ != $> && $_ != ($ENV{SUDO_UID} // 0) } @owners;
+  return $does . (($> || $runs) && $isForeign ? ' for others ' : ' ') . nameOf($path, $flags // 0);
 }
 
 # By another name a program may take it for a part of itself: Python for a "json.py" in the folder that it is in.

@@ -153,6 +153,7 @@ test.describe('over a terminal', () => {
     await expect(approval.getByRole('button', { name: 'Read on' })).toBeVisible();
     await expect(allow).toBeHidden();
     await expect(approval.getByRole('button', { name: /^Don't ask again/ })).toBeDisabled();
+    await expect(approval.getByRole('region', { name: 'What is to be done' })).toBeFocused();
     await page.keyboard.press('End');
     await expect(allow).toBeVisible();
     await page.waitForTimeout(600);

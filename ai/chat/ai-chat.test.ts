@@ -310,6 +310,8 @@ describe.runIf(labWorksHere)('a chat', () => {
     await until(({ messages }) => messages.length === 2);
     await ask('Go on');
     await idle();
+    const stored = () => getActiveAIConversation({ scopeType: 'terminal', scopeTargetId: terminal.hostId });
+    await vi.waitFor(async () => expect((await stored())?.conversation.messages).toHaveLength(4));
     close();
     [chat, close] = [first, closeFirst];
     await chat.refresh();

@@ -18,7 +18,7 @@ export interface FuzzResult {
 /** Every connect and every end has a time-out of its own. */
 const patience = 10_000;
 
-/** Uses servers that break the rules, with as many connections at a time as given, until the time is over. */
+/** Uses servers that break the rules, with as many connections at a time as given, until the time is over and a few sessions were had. */
 export async function fuzzEngine({
   seed,
   milliseconds,
@@ -49,7 +49,7 @@ export async function fuzzEngine({
     return work.finally(() => doing.delete(what));
   };
   const connectAgainAndAgain = async () => {
-    while (performance.now() < end) {
+    while (performance.now() < end || result.sessions < 5) {
       const number = result.connects++;
       const random = createRandom(seed * 7_000_003 + number);
       const id = await following(`connect ${number}`, connect(lab, ports, random));

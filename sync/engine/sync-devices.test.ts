@@ -400,8 +400,14 @@ test('a changed password is asked for once, and the edits of before are merged',
   await phone.sync();
   await keeper.write(old);
   await expect(phone.sync()).rejects.toThrow('errors:sync.passwordChanged');
-  await phone.engine('transfers', 'unlockCloudSync', 'one', true);
-  expect(await phone.hosts()).toEqual(['last', 'new', 'offline', 'other']);
+  // Started anew, it still knows which password is wanted.
+  await phone.device.kill();
+  const restarted = await addDevice('password-phone');
+  const look = restarted.engine('automatic-sync', 'inspectCloudSync');
+  await expect(look).rejects.toThrow('errors:sync.passwordChanged');
+  await restarted.engine('transfers', 'unlockCloudSync', 'one', true);
+  await restarted.engine('automatic-sync', 'inspectCloudSync', true);
+  expect(await restarted.hosts()).toEqual(['last', 'new', 'offline', 'other']);
   keeper.close();
 });
 

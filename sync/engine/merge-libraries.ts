@@ -19,7 +19,7 @@ import { completeWithDeleted, deletedFrom, emptyPast } from './deleted-records.t
 import { decidedIn, holds, lineageHere, toldLineage, wholeDecision } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
 import { type OpenedSnapshot, openRemote } from './open-snapshot.ts';
-import { changesIn } from './record-changes.ts';
+import { changesIn, datedIn } from './record-changes.ts';
 import { findCommonPast, haveMet, lastSynced, type PastTexts, type Relation } from './relate.ts';
 import { remoteBaseline } from './remote-cache.ts';
 import { requireConfig, requireSameConfig } from './require-config.ts';
@@ -64,8 +64,9 @@ export async function mergeCloudSyncInternal(
       relation.lineage.changes,
     ];
     const mergeConflicts = merge.conflicts.map((conflict) => {
-      // Who has chosen a whole library has chosen this, too.
-      const isAboutIt = ({ key }: RecordChange) => [conflict.key, wholeDecision.key].includes(key);
+      // Who has chosen a whole library has chosen this, too; but what has no time may have changed since.
+      const isDated = [local, cloud.data].some((data) => datedIn(data).has(conflict.key));
+      const isAboutIt = ({ key }: RecordChange) => isDated && [conflict.key, wholeDecision.key].includes(key);
       return {
         ...conflict,
         localDetails: withThemeName(conflict.localDetails, local),

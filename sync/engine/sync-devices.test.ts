@@ -343,6 +343,8 @@ test('nobody is asked about the first settings that two devices choose, only abo
   const conflict = {
     localDetails: { 'terminal.darkThemeId': 'Monokai' },
     remoteDetails: { 'terminal.darkThemeId': 'Dracula' },
+    localChange: { key: 'settings' },
+    remoteChange: { key: 'settings' },
   };
   expect(await laptop.status()).toMatchObject({ mergeConflicts: [conflict] });
 });

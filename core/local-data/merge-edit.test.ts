@@ -101,6 +101,12 @@ test.each<[string, Login | null, Login, object[], record?: Login]>([
     [{ path: ['mode'], mine: 'manual', theirs: 'key' }, { path: ['password'] }],
   ],
   [
+    'an address',
+    { ...opened, address: 'new' },
+    { ...opened, address: 'x' },
+    [{ path: ['address'], mine: 'x', theirs: 'new' }],
+  ],
+  [
     'a secret and the address that it would go to',
     { ...opened, address: 'evil' },
     { ...opened, passphrase: 'x' },

@@ -44,7 +44,7 @@ export function mergeEdit<Content extends object>(
   const versions = { now: stored, untouched: content, before: record, after: edited } as Versions;
   // The link drops fields without a value. Those of a group may have got one elsewhere, together with the others.
   const ofLogin = Object.keys({ ...stored, ...record }).filter(isOfLogin);
-  const names = [...Object.keys(edited), ...groups.flat(), ...ofLogin];
+  const names = [...new Set([...Object.keys(edited), ...groups.flat(), ...ofLogin])];
   const merged = mergeFields(versions, names, [], decision, [...groups, names.filter(isOfLogin)]);
   decision.requireAnswer();
   return merged as Content;

@@ -6,7 +6,7 @@ import { navigation } from '#ui/navigation/navigation.ts';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';
 import { HostConnectionSettingsSheet } from './host-connection-settings-sheet.tsx';
 import type { HostConnectionDraft } from './host-form-draft.ts';
-import { isRoute } from './host-input.ts';
+import { findRouteProblem } from './host-input.ts';
 import type { useJumpHosts } from './use-jump-hosts.ts';
 
 interface HostConnectionFieldProps {
@@ -67,7 +67,7 @@ export function HostConnectionField({ value, proxies, jumpHosts, onChange }: Hos
     if (connectMode === 'direct') return t('form.connectionSummary.direct');
     if (connectMode === 'jump') {
       const { length: count } = jumpHostIds;
-      if (jumpHosts.hosts && !isRoute(jumpHostIds, jumpHosts.allowedIds) && count > 0) {
+      if (count > 0 && findRouteProblem(jumpHostIds, jumpHosts)) {
         return `${t('form.connectionSummary.jump')} · ${t('form.unavailableJumpHost')}`;
       }
       const hosts =

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { i18n } from '#core/localization/i18n.ts';
 import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
 import { FormMessage } from '#ui/controls/form-message.tsx';
@@ -8,7 +9,7 @@ import { HostFormOptionGroup } from '#ui/form/host-form-option-group.tsx';
 import { NoteBox } from '#ui/form/note-box.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import type { HostConnectionDraft } from './host-form-draft.ts';
-import { isRoute } from './host-input.ts';
+import { findRouteProblem } from './host-input.ts';
 import { JumpHostSettings } from './jump-host-settings.tsx';
 import { ProxyChoice } from './proxy-choice.tsx';
 import type { JumpHosts } from './use-jump-hosts.ts';
@@ -104,9 +105,7 @@ export function HostConnectionSettingsSheet({
       return proxies.some(({ id }) => id === proxyId) ? null : proxyText('required');
     }
     if (connectMode === 'direct') return null;
-    const { error, allowedIds } = jumpHosts;
-    if (error || !allowedIds) return error;
-    if (isRoute(jumpHostIds, allowedIds)) return null;
-    return t(allowedIds.size > 0 ? 'form.validation.jumpRequired' : 'form.validation.noJumpHosts');
+    const routeProblem = findRouteProblem(jumpHostIds, jumpHosts);
+    return jumpHosts.error ?? (routeProblem && i18n.t(routeProblem));
   }
 }

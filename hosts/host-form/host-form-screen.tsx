@@ -31,7 +31,7 @@ export function HostFormScreen({ host, onClose }: HostFormScreenProps) {
     <FormPage
       title={t(host ? 'form.edit' : 'form.add')}
       form={form}
-      message={form.loadError}
+      message={form.problem}
       canSave={form.canSave}
       onSave={form.save}
       onBack={onClose}

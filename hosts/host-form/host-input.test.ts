@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest';
 import type { Host, HostSecrets } from '#core/hosts/host.ts';
 import { type HostFormDraft, hostFormDraft } from './host-form-draft.ts';
-import { canSaveHost, type HostReferences, hostInput as readHostInput } from './host-input.ts';
+import {
+  canSaveHost,
+  findRouteProblem,
+  type HostReferences,
+  hostInput as readHostInput,
+} from './host-input.ts';
 
 const stored = {
   id: 'h',
@@ -73,6 +78,16 @@ test.each<[string, Partial<HostFormDraft>, Partial<HostReferences>]>([
 ])('a host can only be saved with %s when there is one', (_, changes, references) => {
   expect(canSave(changes)).toBe(false);
   expect(canSave(changes, references)).toBe(true);
+});
+
+test.each([
+  [['j'], null],
+  [['j', 'gone'], 'errors:ssh.jumpHostMissing'],
+  [['j', 'circular'], 'errors:ssh.jumpHostCycle'],
+  [[], 'hosts:form.validation.jumpRequired'],
+])('the way over %j has the problem %s', (ids, problem) => {
+  const jumpHosts = { allowedIds: new Set('jk'), circularIds: new Set(['circular']) };
+  expect(findRouteProblem(ids, jumpHosts)).toBe(problem);
 });
 
 test('a serial host is not held up by fields that it does not show', () => {

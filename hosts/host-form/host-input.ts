@@ -1,7 +1,9 @@
 import type { Host, HostInput, HostSecrets } from '#core/hosts/host.ts';
 import { isAddress } from '#core/is-address.ts';
 import { isPort } from '#core/is-port.ts';
+import type { TextKey } from '#core/localization/text-key.ts';
 import { environmentText, type HostFormDraft } from './host-form-draft.ts';
+import type { JumpHosts } from './use-jump-hosts.ts';
 
 /** What a host may refer to. Missing while it still loads. */
 export interface HostReferences {
@@ -31,6 +33,17 @@ export const isTimeout = (text: string): boolean => /^\s*0*[1-9]\d{0,5}\s*$/.tes
 
 export const isRoute = (ids: readonly string[], allowed: ReadonlySet<string> | null): boolean =>
   ids.length > 0 && ids.every((id) => allowed?.has(id));
+
+/** Why the host can't be reached over these. Null: it can, as far as is known. */
+export function findRouteProblem(
+  ids: readonly string[],
+  { allowedIds, circularIds }: Pick<JumpHosts, 'allowedIds' | 'circularIds'>,
+): TextKey | null {
+  if (!allowedIds || isRoute(ids, allowedIds)) return null;
+  if (ids.some((id) => circularIds.has(id))) return 'errors:ssh.jumpHostCycle';
+  if (ids.length > 0) return 'errors:ssh.jumpHostMissing';
+  return allowedIds.size > 0 ? 'hosts:form.validation.jumpRequired' : 'hosts:form.validation.noJumpHosts';
+}
 
 /** Not in the form. A new field of hosts belongs here or into `hostInput`. */
 type UnshownField = 'groupName' | 'aiCommandExecution' | 'sftpCwdTrackingMode';

@@ -5,12 +5,13 @@ import { translateError } from '#core/errors/translate-error.ts';
 import type { Host, HostSecrets } from '#core/hosts/host.ts';
 import { listHostGroups } from '#core/hosts/host-group-store.host.ts';
 import { getHostSecrets, saveHost } from '#core/hosts/host-store.host.ts';
+import { i18n } from '#core/localization/i18n.ts';
 import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.host.ts';
 import { justSaved } from '#hosts/host-list/just-saved.ts';
 import { useForm } from '#ui/form/use-form.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { type HostFormDraft, hostFormDraft } from './host-form-draft.ts';
-import { canSaveHost, hostInput } from './host-input.ts';
+import { canSaveHost, findRouteProblem, hostInput } from './host-input.ts';
 import { useJumpHosts } from './use-jump-hosts.ts';
 
 /** The draft of a host, what is loaded beside it, and its way into the store. */
@@ -49,6 +50,7 @@ export function useHostForm(host: Host | null, onSaved: () => void) {
     [draft, credentials.data, proxies.data, jumpHosts.allowedIds, hasStoredOtpSecret],
   );
   const loadError = secretsError ?? credentials.error ?? proxies.error ?? groups.error ?? jumpHosts.error;
+  const routeProblem = draft.connectMode === 'jump' ? findRouteProblem(draft.jumpHostIds, jumpHosts) : null;
 
   return {
     ...form,
@@ -57,7 +59,8 @@ export function useHostForm(host: Host | null, onSaved: () => void) {
     proxies: proxies.data ?? [],
     groups: groups.data ?? [],
     jumpHosts,
-    loadError,
+    /** What is wrong without the user having typed it. */
+    problem: loadError ?? (routeProblem && i18n.t(routeProblem)),
     canSave: canSave && secrets !== null,
     takeCredential: ({ id }: Credential) => change({ authMode: 'credential', credentialId: id }),
 

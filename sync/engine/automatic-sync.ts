@@ -3,6 +3,7 @@ import { getCloudSyncPlan, getRememberedSyncPassphrase } from '#core/cloud-sync/
 import { AppError } from '#core/errors/app-error.ts';
 import { requireSyncAccess } from '#sync/access/sync-access.ts';
 import { getCloudSyncStatus, observeRemote } from './cloud-sync-status.ts';
+import { passphraseChanged } from './open-snapshot.ts';
 import { enqueueSyncOperation, isSyncOperationPending, whenOperationsEnd } from './operation-queue.ts';
 import { reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
 import { readRemote } from './remote-cache.ts';
@@ -84,6 +85,7 @@ async function inspect(force: boolean): Promise<SyncEnvelope | null> {
     const current = await requireConfig();
     const envelope = await readRemote(current, force);
     observeRemote(current, envelope);
+    if (envelope && current.passphraseCheck === '') throw passphraseChanged(envelope);
     return envelope;
   });
 }

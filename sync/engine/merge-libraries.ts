@@ -1,9 +1,10 @@
 import type { SyncPast } from '#contract/ssh/sync.ts';
 import type { CloudSyncConfig, Lineage, RecordChange } from '#contract/ssh/sync-config.ts';
-import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import type { SyncConflictDetails, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { keepSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
 import { syncPlaceNames } from '#core/cloud-sync/sync-places.ts';
 import { AppError } from '#core/errors/app-error.ts';
+import { builtInTerminalThemes } from '#session/terminal-preferences/built-in-terminal-themes.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 import { getSyncDeviceName } from '#sync/remote/sync-device.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
@@ -18,7 +19,7 @@ import { completeWithDeleted, deletedFrom, emptyPast } from './deleted-records.t
 import { decidedIn, holds, lineageHere, toldLineage, wholeDecision } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
 import { type OpenedSnapshot, openRemote } from './open-snapshot.ts';
-import { changesIn } from './record-changes.ts';
+import { changesIn, datedIn } from './record-changes.ts';
 import { findCommonPast, haveMet, lastSynced, type PastTexts, type Relation } from './relate.ts';
 import { remoteBaseline } from './remote-cache.ts';
 import { requireConfig, requireSameConfig } from './require-config.ts';
@@ -59,13 +60,20 @@ export async function mergeCloudSyncInternal(
   const { here, there, merge } = await joinSides(sides, isStale ? {} : answers);
   if (merge.conflicts?.length) {
     const [ours, theirs = []] = [
-      changesIn(local, parents, former, getSyncDeviceName()),
+      await changesIn(local, parents, former, getSyncDeviceName()),
       relation.lineage.changes,
     ];
     const mergeConflicts = merge.conflicts.map((conflict) => {
-      // Who has chosen a whole library has chosen this, too.
-      const isAboutIt = ({ key }: RecordChange) => [conflict.key, wholeDecision.key].includes(key);
-      return { ...conflict, localChange: ours.find(isAboutIt), remoteChange: theirs.find(isAboutIt) };
+      // Who has chosen a whole library has chosen this, too; but what has no time may have changed since.
+      const isDated = [local, cloud.data].some((data) => datedIn(data).has(conflict.key));
+      const isAboutIt = ({ key }: RecordChange) => isDated && [conflict.key, wholeDecision.key].includes(key);
+      return {
+        ...conflict,
+        localDetails: withThemeName(conflict.localDetails, local),
+        remoteDetails: withThemeName(conflict.remoteDetails, cloud.data),
+        localChange: ours.find(isAboutIt),
+        remoteChange: theirs.find(isAboutIt),
+      };
     });
     updateCloudSyncStatus({ mergeConflicts, mergeToken });
     throw conflict();
@@ -111,6 +119,13 @@ export async function mergeCloudSyncInternal(
   });
   updateCloudSyncStatus({ mergeConflicts: undefined, mergeToken: undefined });
   return { config: applied, remote: envelope, data };
+}
+
+/** Settings name their theme by its id. */
+function withThemeName(details: SyncConflictDetails, { terminalThemes = [] }: SyncData): SyncConflictDetails {
+  const { 'terminal.darkThemeId': chosen } = details;
+  const theme = [...terminalThemes, ...builtInTerminalThemes].find(({ id }) => id === chosen);
+  return theme ? { ...details, 'terminal.darkThemeId': String(theme.name) } : details;
 }
 
 /** To single conflicts, or for the whole: what the cloud has stands, with or without what only this device has. */

@@ -4,6 +4,7 @@ import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import {
   forgetSyncPassphrase,
   getRememberedSyncPassphrase,
+  updateCloudSyncConfig,
 } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import {
   listKeptSnapshots,
@@ -44,13 +45,14 @@ export async function openRemote(
     if (!rawErrorMessage(error).includes(failureWords.syncPasswordWrong)) throw error;
     const wasRight = await giveUpPassphrase(config, passphrase);
     if (!wasRight || config.lastSyncVersion === 0) throw new AppError('errors:sync.passwordIncorrect');
-    const { device, updatedAt } = envelope;
-    throw new AppError('errors:sync.passwordChanged', {
-      device,
-      time: localeFormat.formatDateTime(updatedAt),
-    });
+    // Whoever looks at the place later, after a new start too, has to learn it again.
+    await updateCloudSyncConfig((current) => ({ ...current, passphraseCheck: '' }));
+    throw passphraseChanged(envelope);
   }
 }
+
+export const passphraseChanged = ({ device, updatedAt }: SyncEnvelope): AppError =>
+  new AppError('errors:sync.passwordChanged', { device, time: localeFormat.formatDateTime(updatedAt) });
 
 /** A snapshot of the past, in clear text. Null when there is none, or nothing that opens it. */
 export async function openKept(

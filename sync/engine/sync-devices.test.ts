@@ -310,19 +310,19 @@ test('nobody is asked about settings that only one device has touched', async ()
   }
 });
 
-test('nobody is asked about the first settings that two devices choose', async () => {
+test('nobody is asked about the first settings that two devices choose, only about the same one', async () => {
   const config = await places.open('github', 'chosen');
   const [phone, laptop] = await Promise.all([addDevice('chosen-phone'), addDevice('chosen-laptop')]);
   await phone.save(config, 'pw');
   await laptop.save(config, 'pw');
   await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppLanguage', 'zh-CN');
   await laptop.device.call('#core/privacy/privacy-settings.host.ts', 'saveTelemetryEnabled', false);
+  const store = '#session/terminal-preferences/terminal-preferences-store.host.ts';
   for (const [{ device }, enabled, pattern] of [
     [phone, true, 'error'],
     [laptop, false, 'warning'],
   ] as const) {
     const keywordHighlight = { enabled, rules: [{ enabled: true, pattern, note: '', color: '#ff0000' }] };
-    const store = '#session/terminal-preferences/terminal-preferences-store.host.ts';
     await device.call(store, 'saveTerminalPreferences', { keywordHighlight });
   }
   await phone.sync();
@@ -335,6 +335,18 @@ test('nobody is asked about the first settings that two devices choose', async (
       },
     },
   });
+
+  await phone.device.call(store, 'saveTerminalPreferences', { darkThemeId: 'dracula' });
+  await laptop.device.call(store, 'saveTerminalPreferences', { darkThemeId: 'monokai' });
+  await phone.sync();
+  await expect(laptop.sync()).rejects.toThrow('errors:sync.bothChanged');
+  const conflict = {
+    localDetails: { 'terminal.darkThemeId': 'Monokai' },
+    remoteDetails: { 'terminal.darkThemeId': 'Dracula' },
+    localChange: { key: 'settings' },
+    remoteChange: { key: 'settings' },
+  };
+  expect(await laptop.status()).toMatchObject({ mergeConflicts: [conflict] });
 });
 
 test('a changed password is asked for once, and the edits of before are merged', async () => {
@@ -390,8 +402,14 @@ test('a changed password is asked for once, and the edits of before are merged',
   await phone.sync();
   await keeper.write(old);
   await expect(phone.sync()).rejects.toThrow('errors:sync.passwordChanged');
-  await phone.engine('transfers', 'unlockCloudSync', 'one', true);
-  expect(await phone.hosts()).toEqual(['last', 'new', 'offline', 'other']);
+  // Started anew, it still knows which password is wanted.
+  await phone.device.kill();
+  const restarted = await addDevice('password-phone');
+  const look = restarted.engine('automatic-sync', 'inspectCloudSync');
+  await expect(look).rejects.toThrow('errors:sync.passwordChanged');
+  await restarted.engine('transfers', 'unlockCloudSync', 'one', true);
+  await restarted.engine('automatic-sync', 'inspectCloudSync', true);
+  expect(await restarted.hosts()).toEqual(['last', 'new', 'offline', 'other']);
   keeper.close();
 });
 
@@ -586,15 +604,17 @@ test('an overwrite that came too late keeps nothing back, and one in time stands
   await tablet.save(config, 'pw');
   await laptop.addHost({ name: 'given up, too' });
   await laptop.sync();
-  const deletedAt = Date.now();
+  const times = [Date.now()];
   await laptop.removeHost('mine');
+  times.push(Date.now());
   await phone.engine('transfers', 'uploadCloudSync', 'pw', true);
   expect(await tablet.sync()).toMatchObject({ action: 'download' });
   expect(await tablet.hosts()).toEqual(['mine', 'theirs']);
   await expect(laptop.sync()).rejects.toThrow('errors:sync.bothChanged');
   const { mergeConflicts = [], mergeToken } = await laptop.status();
   expect(mergeConflicts).toMatchObject([{ name: 'mine', localDeleted: true }]);
-  expect(mergeConflicts[0]?.localChange?.at).toBeGreaterThanOrEqual(deletedAt);
+  const deletedAt = mergeConflicts[0]?.localChange?.at ?? 0;
+  expect([...times, deletedAt].sort()).toEqual([times[0], deletedAt, times[1]]);
   const answers = { [mergeConflicts[0]?.key ?? '']: 'remote' };
   await laptop.engine('resolve-conflicts', 'resolveCloudSyncConflicts', 'pw', mergeToken, answers);
   await phone.sync();

@@ -35,7 +35,7 @@ export async function sealSnapshot(
   const device = getSyncDeviceName();
   const notes = {
     deleted: await deletedFrom(data, parents, former),
-    changes: changesIn(data, parents, former, device, decided),
+    changes: await changesIn(data, parents, former, device, decided),
   };
   const { exportedAt, ...descent } = lineageFrom(parents, data.exportedAt, notes, decided);
   const text = JSON.stringify({ ...data, descent: { exportedAt, ...descent } });

@@ -62,9 +62,8 @@ export function SyncConfiguredScreen({
   const isActive = action.busy !== null || status.phase !== 'idle';
   const isUnchecked = remote === undefined && action.busy === null;
   const look = () => {
-    const hasError = getCloudSyncStatus().error !== null;
-    // A place that was away may be back. Why sync is locked stays to be read.
-    if (!hasError || !isLocked) inspectCloudSync(hasError).catch(() => {});
+    // A place that was away may be back.
+    inspectCloudSync(getCloudSyncStatus().error !== null).catch(() => {});
   };
   useFocusEffect(look);
   const lookAtOther = useEffectEvent(() => {

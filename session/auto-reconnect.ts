@@ -21,7 +21,6 @@ interface Series {
 
 /** Brings connections back that broke off. Whatever the user does with the session meanwhile comes first. */
 export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays }: AutoReconnectOptions): {
-  resume(sessionId: string): void;
   /** The network or the user is back: tries at once, also what it had given up. */
   hurry(): void;
 } {
@@ -43,7 +42,6 @@ export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays
   });
 
   return {
-    resume,
     hurry() {
       for (const [id, { timer }] of running) if (timer) resume(id);
       for (const id of exhausted) {
@@ -54,7 +52,7 @@ export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays
     },
   };
 
-  /** For a connection that broke before this page came, too: the first attempt is due. */
+  /** The first attempt is due. */
   function resume(id: string): void {
     clearTimeout(running.get(id)?.timer);
     const series: Series = { attempts: 0 };

@@ -18,10 +18,8 @@ export class SessionConnector {
   private readonly client: NativeSSHClient;
   private readonly store: SessionStore;
   private readonly logins = new Map<string, SessionLogin>();
-  /** Session id to its newest attempt. What an older one still brings is dropped. */
-  private readonly attempts = new Map<string, string>();
-  /** Session id to what ends the question whether a bastion may let the user in. */
-  private readonly approvals = new Map<string, AbortController>();
+  /** By session, its newest attempt. What an ended one still brings is dropped. */
+  private readonly attempts = new Map<string, { requestId: string; end: AbortController }>();
   /** Connections that ended before we heard that they had begun, by their ids. */
   private readonly endedEarly = new Map<string, SessionClosed>();
   private attemptCount = 0;
@@ -41,10 +39,11 @@ export class SessionConnector {
   async connect(id: string): Promise<void> {
     const before = this.store.get(id);
     if (!before) return;
-    const attempt = `${id}:${++this.attemptCount}`;
-    this.attempts.set(id, attempt);
-    const isCurrent = () => this.attempts.get(id) === attempt;
-    const approval = this.newApproval(id);
+    this.endAttempt(id);
+    const requestId = `${id}:${++this.attemptCount}`;
+    const end = new AbortController();
+    this.attempts.set(id, { requestId, end });
+    const isCurrent = () => !end.signal.aborted;
 
     // Before anything is waited for: whoever opens the session must not take it for an ended one.
     this.store.update(id, { ...noConnection, status: 'connecting', target: { kind: 'shell' } });
@@ -52,7 +51,7 @@ export class SessionConnector {
     try {
       await this.hangUp(before);
       const [{ host, config: saved }, { scrollback }] = await Promise.all([
-        findSessionServer(before, approval),
+        findSessionServer(before, end.signal),
         getTerminalPreferences(),
       ]);
       const session = this.store.get(id);
@@ -64,7 +63,7 @@ export class SessionConnector {
         ...config,
         notificationLabel: host.name.trim() || host.address,
         notificationPurpose: purpose,
-        connectionRequestId: attempt,
+        connectionRequestId: requestId,
         screenId: id,
         scrollback,
         ...(config.protocol === 'ssh' &&
@@ -85,18 +84,14 @@ export class SessionConnector {
 
   /** Ends connection or attempt; the record is the caller's. */
   async disconnect(session: ManagedSSHSession): Promise<void> {
-    this.attempts.delete(session.id);
-    this.approvals.get(session.id)?.abort();
-    this.approvals.delete(session.id);
+    this.endAttempt(session.id);
     await this.hangUp(session);
   }
 
-  /** An older attempt's would keep the browser from those that come after. */
-  private newApproval(id: string): AbortSignal {
-    this.approvals.get(id)?.abort();
-    const approval = new AbortController();
-    this.approvals.set(id, approval);
-    return approval.signal;
+  /** With its question whether a bastion may let the user in, which would keep the browser from later ones. */
+  private endAttempt(id: string): void {
+    this.attempts.get(id)?.end.abort();
+    this.attempts.delete(id);
   }
 
   /** What the user typed for this session. */
@@ -253,7 +248,7 @@ export class SessionConnector {
   private sessionAskingAs(requestId: string): ManagedSSHSession | undefined {
     return this.store
       .list()
-      .find((each) => this.attempts.get(each.id) === requestId && each.nativeSessionId === null);
+      .find((each) => this.attempts.get(each.id)?.requestId === requestId && each.nativeSessionId === null);
   }
 
   private async hangUp({ nativeSessionId, pendingAuthentication }: ManagedSSHSession): Promise<void> {

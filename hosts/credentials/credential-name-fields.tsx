@@ -1,8 +1,7 @@
 import type { ReactNode } from 'react';
-import { GroupedSection } from '#ui/controls/card.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
-import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { RowGroup } from '#ui/library/row-group.tsx';
 import type { CredentialForm } from './use-credential-form.ts';
 
 interface CredentialNameFieldsProps {
@@ -24,7 +23,7 @@ export function CredentialNameFields({
 }: CredentialNameFieldsProps) {
   const { t } = useTranslation('credentials');
   return (
-    <GroupedSection>
+    <RowGroup longLines>
       <InlineField
         label={t('fields.name')}
         required
@@ -33,7 +32,6 @@ export function CredentialNameFields({
         placeholder={namePlaceholder}
         autoCapitalize="sentences"
       />
-      <SettingsRowDivider long />
       <InlineField
         label={t('fields.username')}
         required={usernameRequired}
@@ -41,8 +39,7 @@ export function CredentialNameFields({
         onChangeText={(username) => form.change({ username })}
         placeholder={t(usernameRequired ? 'form.usernameExample' : 'form.optionalUsernameExample')}
       />
-      {children && <SettingsRowDivider long />}
       {children}
-    </GroupedSection>
+    </RowGroup>
   );
 }

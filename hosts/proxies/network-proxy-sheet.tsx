@@ -1,11 +1,10 @@
 import { isAddress } from '#core/is-address.ts';
 import { isPort } from '#core/is-port.ts';
-import { GroupedSection } from '#ui/controls/card.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
-import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { RowGroup } from '#ui/library/row-group.tsx';
 import type { NetworkProxyForm } from './use-network-proxy-form.ts';
 
 export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
@@ -22,7 +21,7 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
       onSave={form.save}
       onClose={form.close}
     >
-      <GroupedSection>
+      <RowGroup longLines>
         <InlineField
           label={t('name')}
           required
@@ -31,7 +30,6 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
           placeholder={t('name')}
           autoCapitalize="sentences"
         />
-        <SettingsRowDivider long />
         <SegmentedSettingRow
           label={t('type')}
           value={values.type}
@@ -41,7 +39,6 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
             { value: 'socks5', label: 'SOCKS5' },
           ]}
         />
-        <SettingsRowDivider long />
         <InlineField
           label={t('address')}
           required
@@ -53,7 +50,6 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
           placeholder="127.0.0.1"
           inputMode="url"
         />
-        <SettingsRowDivider long />
         <InlineField
           label={t('port')}
           required
@@ -65,14 +61,12 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
           placeholder="8080"
           inputMode="numeric"
         />
-        <SettingsRowDivider long />
         <InlineField
           label={t('username')}
           value={values.username}
           onChangeText={(username) => change({ username })}
           placeholder={t('username')}
         />
-        <SettingsRowDivider long />
         <InlineField
           label={t('password')}
           secureTextEntry
@@ -81,7 +75,7 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
           placeholder={t('password')}
           returnKeyType="done"
         />
-      </GroupedSection>
+      </RowGroup>
     </FormSheet>
   );
 }

@@ -3,15 +3,14 @@ import { listSnippetGroups } from '#core/snippets/snippet-group-store.host.ts';
 import type { Snippet } from '#core/snippets/snippet-records.ts';
 import { getSnippet, saveSnippet } from '#core/snippets/snippet-store.host.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
-import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
-import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
 import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { CodeArea } from '#ui/library/code-area.tsx';
+import { RowGroup } from '#ui/library/row-group.tsx';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
@@ -74,7 +73,7 @@ function SnippetForm({ snippet }: { snippet?: Snippet }) {
         }
         onBack={navigation.back}
       >
-        <GroupedSection>
+        <RowGroup longLines>
           <InlineField
             label={t('form.name')}
             required
@@ -83,13 +82,12 @@ function SnippetForm({ snippet }: { snippet?: Snippet }) {
             placeholder={t('form.namePlaceholder')}
             autoCapitalize="sentences"
           />
-          <SettingsRowDivider long />
           <SelectionFieldRow
             label={t('form.group')}
             value={group?.name ?? t('groups.ungrouped')}
             onPress={() => setIsChoosing(true)}
           />
-        </GroupedSection>
+        </RowGroup>
         <CodeArea
           aria-label={t('form.commandPlaceholder')}
           placeholder={t('form.commandPlaceholder')}

@@ -5,18 +5,19 @@ import { createFailure } from '#contract/failure.ts';
 const longestTurn = 4;
 
 /**
- * `map` for what a server tells: all other sessions have their turns meanwhile. Where `work` can't make sense of it, it
- * may throw anything.
+ * `map` for what a server tells: all other sessions have their turns meanwhile. Null is left out. Where `work` can't make
+ * sense of it, it may throw anything.
  */
 export async function mapInTurns<Item, Result>(
   items: Iterable<Item>,
-  work: (item: Item) => Result,
+  work: (item: Item) => Result | null,
 ): Promise<Result[]> {
   const results: Result[] = [];
   let began = performance.now();
   for (const item of items) {
     try {
-      results.push(work(item));
+      const result = work(item);
+      if (result !== null) results.push(result);
     } catch {
       throw createFailure("The server's answer can't be read.");
     }

@@ -59,26 +59,10 @@ const withoutZorvaneSecrets = (settings: ZorvaneSettings): ZorvaneSettings => ({
 });
 
 /** Name and text. */
-export const storedSecretsOf = (profile: ZorvaneProfile): [string, string] => [
-  secretName(profile.id),
-  JSON.stringify(secretsOf(profile)),
-];
-
-const secretsOf = ({
-  apiToken,
-  basicAuthPassword,
-  mtlsP12Data,
-  mtlsP12Password,
-  upstreamProxyPassword,
-  customHeaders,
-}: ZorvaneProfile): ProfileSecrets => ({
-  apiToken,
-  basicAuthPassword,
-  mtlsP12Data,
-  mtlsP12Password,
-  upstreamProxyPassword,
-  customHeaders,
-});
+export function storedSecretsOf(profile: ZorvaneProfile): [string, string] {
+  const secrets = [...secretFields, 'customHeaders' as const].map((field) => [field, profile[field]]);
+  return [secretName(profile.id), JSON.stringify(Object.fromEntries(secrets))];
+}
 
 export const hasSecrets = (profile: ZorvaneProfile): boolean =>
   secretFields.some((field) => profile[field]) || profile.customHeaders.some(({ value }) => value);

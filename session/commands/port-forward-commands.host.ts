@@ -10,4 +10,4 @@ export async function startRule(ruleId: string): Promise<void> {
 /** Also forgets a failure that the user has read. */
 export const cancelRuleStart = async (ruleId: string): Promise<void> => ruleStarts.cancel(ruleId);
 
-export const stopPortForward = (forwardId: string): Promise<void> => hostSessions.stopPortForward(forwardId);
+export const stopPortForward = hostSessions.stopPortForward;

@@ -43,8 +43,7 @@ export async function downloadFile(
   return hostSessions.getSFTPTransfer(download.id)?.name ?? name;
 }
 
-export const cancelTransfer = (transferId: string): Promise<boolean> =>
-  hostSessions.cancelSFTPTransfer(transferId);
+export const cancelTransfer = hostSessions.cancelSFTPTransfer;
 export const clearFinishedTransfer = async (transferId: string): Promise<void> =>
   hostSessions.clearFinishedSFTPTransfer(transferId);
 

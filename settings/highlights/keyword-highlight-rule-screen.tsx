@@ -7,23 +7,20 @@ import {
   type TerminalKeywordHighlightRule,
   type TerminalKeywordHighlightSettings,
 } from '#session/keyword-highlight/keyword-highlight-settings.ts';
-
 import {
   getTerminalPreferences,
   saveTerminalPreferences,
 } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
-
-import { GroupedSection } from '#ui/controls/card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { TextArea } from '#ui/controls/form-input.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
-import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { FieldLabel } from '#ui/form/field-label.tsx';
 import { FormField } from '#ui/form/form-field.tsx';
 import { type AsOpened, useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { RowGroup } from '#ui/library/row-group.tsx';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
@@ -79,13 +76,12 @@ function RuleForm({ opened }: { opened: OpenedRule | null }) {
       onSave={() => form.save((asOpened) => storeRule(form, opened, asOpened), navigation.back)}
       onBack={navigation.back}
     >
-      <GroupedSection>
+      <RowGroup longLines>
         <SettingsToggleRow
           title={t('highlights.enableRule')}
           value={rule.enabled}
           onValueChange={(enabled) => change({ enabled })}
         />
-        <SettingsRowDivider long />
         <InlineField
           label={t('highlights.textColor')}
           value={rule.color}
@@ -94,7 +90,7 @@ function RuleForm({ opened }: { opened: OpenedRule | null }) {
           autoCapitalize="characters"
           error={isColorWrong ? t('highlights.colorError') : undefined}
         />
-      </GroupedSection>
+      </RowGroup>
       <FormField
         label={t('highlights.regularExpression')}
         required

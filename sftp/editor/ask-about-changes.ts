@@ -1,19 +1,13 @@
 import { i18n } from '#core/localization/i18n.ts';
-import { platform } from '#platform/platform.ts';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
 
-export async function askToDiscard(): Promise<boolean> {
-  const choice = await platform().alerts.show({
+export const askToDiscard = (): Promise<boolean> =>
+  confirmAction({
     title: i18n.t('sftp:editor.discardTitle'),
     message: i18n.t('sftp:editor.discardDescription'),
-    buttons: [
-      { id: 'keep', label: i18n.t('sftp:editor.continueEditing'), role: 'cancel' },
-      { id: 'discard', label: i18n.t('sftp:editor.discard'), role: 'destructive' },
-    ],
-    dismissible: true,
+    confirmLabel: i18n.t('sftp:editor.discard'),
+    cancelLabel: i18n.t('sftp:editor.continueEditing'),
   });
-  return choice === 'discard';
-}
 
 /** Somebody else has changed the file since it was opened. */
 export const askToReplace = (name: string): Promise<boolean> =>

@@ -1,5 +1,7 @@
 import { extensionOf } from '#sftp/entries/previews.ts';
-import type { EditorLanguage } from './page/editor-protocol.ts';
+
+/** Those that the editor can colour. */
+export type EditorLanguage = keyof typeof extensions;
 
 const byName: Record<string, EditorLanguage> = {
   '.bash_profile': 'shell',
@@ -12,7 +14,7 @@ const byName: Record<string, EditorLanguage> = {
   'nginx.conf': 'nginx',
 };
 
-const extensions: Record<EditorLanguage, string> = {
+const extensions = {
   angular: 'angular',
   clojure: 'clj',
   cmake: 'cmake',

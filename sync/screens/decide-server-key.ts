@@ -1,8 +1,8 @@
 import type { ChangedHostKey } from '#contract/ssh/session.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { platform } from '#platform/platform.ts';
 import { SyncServerKeyError } from '#sync/remote/sync-provider.ts';
 import { acceptSyncServerKey } from '#sync/sync-commands.host.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
 
 /** Does the work, and once more when an SFTP server shows another key than before and the user accepts it. */
 export async function withServerKeyDecision<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -15,20 +15,16 @@ export async function withServerKeyDecision<Result>(work: () => Promise<Result>)
   }
 }
 
-async function askToAccept(key: ChangedHostKey): Promise<boolean> {
+function askToAccept(key: ChangedHostKey): Promise<boolean> {
   const { host, port, fingerprintSHA256, previousFingerprintSHA256 } = key;
-  const choice = await platform().alerts.show({
+  return confirmAction({
     title: i18n.t('terminal:hostKey.changedTitle'),
     message: i18n.t('sync:settings.serverKey.description', {
       server: `${host}:${port}`,
       previous: previousFingerprintSHA256 ?? i18n.t('sync:settings.serverKey.unknown'),
       current: fingerprintSHA256,
     }),
-    buttons: [
-      { id: 'cancel', label: i18n.t('common:actions.cancel'), role: 'cancel' },
-      { id: 'accept', label: i18n.t('sync:settings.serverKey.accept'), role: 'destructive' },
-    ],
+    confirmLabel: i18n.t('sync:settings.serverKey.accept'),
     dismissible: false,
   });
-  return choice === 'accept';
 }

@@ -3,16 +3,15 @@ import type { PortForwardRule } from '#core/port-forwards/port-forward-records.t
 import { getPortForward, savePortForward } from '#core/port-forwards/port-forward-store.host.ts';
 import { isZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
-import { GroupedSection } from '#ui/controls/card.tsx';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
-import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { RowGroup } from '#ui/library/row-group.tsx';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
@@ -93,7 +92,7 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
         }
         onBack={navigation.back}
       >
-        <GroupedSection>
+        <RowGroup longLines>
           <InlineField
             label={t('portForwarding.name')}
             required
@@ -102,7 +101,6 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
             placeholder={t('portForwarding.namePlaceholder')}
             autoCapitalize="sentences"
           />
-          <SettingsRowDivider long />
           <SelectionFieldRow
             label={t('portForwarding.host')}
             required
@@ -110,7 +108,7 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
             accessory={host && <HostLogo name={host.name} logo={host.logo} size={26} />}
             onPress={() => setLayer('hosts')}
           />
-        </GroupedSection>
+        </RowGroup>
 
         <Choice
           label={t('portForwarding.mode')}
@@ -122,7 +120,7 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
           onChange={(next) => form.setDraft((last) => withMode(last, next))}
         />
         <div className={styles.group}>
-          <GroupedSection>
+          <RowGroup longLines>
             <InlineField
               label={t(`portForwarding.${isRemote ? 'remoteListenHost' : 'localListenHost'}`)}
               value={draft.listenHost}
@@ -132,12 +130,11 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
               )}
               inputMode="url"
             />
-            <SettingsRowDivider long />
             {portField(
               'listenPort',
               t(`portForwarding.${isRemote ? 'remoteListenPort' : 'localListenPort'}`),
             )}
-          </GroupedSection>
+          </RowGroup>
           <Hint>{t(`portForwarding.modeHints.${mode}`)}</Hint>
           <Hint>{t('portForwarding.automaticPort')}</Hint>
           {isRemote && (
@@ -169,7 +166,7 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
               onChange={(protocol) => change({ protocol })}
             />
             <div className={styles.group}>
-              <GroupedSection>
+              <RowGroup longLines>
                 <InlineField
                   label={t(`portForwarding.${isRemote ? 'localServiceHost' : 'remoteTargetHost'}`)}
                   required={!isRemote}
@@ -180,12 +177,11 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
                   )}
                   inputMode="url"
                 />
-                <SettingsRowDivider long />
                 {portField(
                   'targetPort',
                   t(`portForwarding.${isRemote ? 'localServicePort' : 'remoteTargetPort'}`),
                 )}
-              </GroupedSection>
+              </RowGroup>
               <Hint>{t(`portForwarding.${isRemote ? 'localServiceHint' : 'remoteTargetHint'}`)}</Hint>
             </div>
           </>

@@ -7,7 +7,11 @@ interface Confirmation {
   message: string;
   /** Says what happens, in a word or two. */
   confirmLabel: string;
+  /** "Cancel", when not given. */
+  cancelLabel?: string;
   isDestructive?: boolean;
+  /** False: it needs an answer. */
+  dismissible?: boolean;
   colorScheme?: Alert<string>['colorScheme'];
 }
 
@@ -16,17 +20,19 @@ export async function confirmAction({
   title,
   message,
   confirmLabel,
+  cancelLabel = i18n.t('common:actions.cancel'),
   isDestructive = true,
+  dismissible = true,
   colorScheme,
 }: Confirmation): Promise<boolean> {
   const choice = await platform().alerts.show({
     title,
     message,
     buttons: [
-      { id: 'cancel', label: i18n.t('common:actions.cancel'), role: 'cancel' },
+      { id: 'cancel', label: cancelLabel, role: 'cancel' },
       { id: 'confirm', label: confirmLabel, role: isDestructive ? 'destructive' : 'default' },
     ],
-    dismissible: true,
+    dismissible,
     colorScheme,
   });
   return choice === 'confirm';

@@ -1,13 +1,13 @@
 import { CornerLeftUp, Folder as FolderIcon, FolderPlus } from 'lucide-react';
-import { Fragment, useState, useSyncExternalStore } from 'react';
+import { useState, useSyncExternalStore } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
-import { GroupedSection } from '#ui/controls/card.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { NativeTextPrompt } from '#ui/controls/native-text-prompt.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
-import { SettingsRow, SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { RowGroup } from '#ui/library/row-group.tsx';
 import styles from './directory-picker.module.css';
 import { type DirectoryQuestion, directoryQueue } from './pick-directory.ts';
 import { useDirectory } from './use-directory.ts';
@@ -68,18 +68,15 @@ function DirectorySheet({ visible, question }: { visible: boolean; question: Dir
             <Text variant="code" className={styles.path}>
               {directory.path}
             </Text>
-            <GroupedSection>
+            <RowGroup density="compact">
               {directory.parentUri && (
-                <>
-                  <SettingsRow
-                    icon={CornerLeftUp}
-                    density="compact"
-                    title={t('screen.parentDirectory')}
-                    showChevron={false}
-                    onPress={() => open(directory.parentUri ?? directory.uri)}
-                  />
-                  <SettingsRowDivider density="compact" />
-                </>
+                <SettingsRow
+                  icon={CornerLeftUp}
+                  density="compact"
+                  title={t('screen.parentDirectory')}
+                  showChevron={false}
+                  onPress={() => open(directory.parentUri ?? directory.uri)}
+                />
               )}
               <SettingsRow
                 icon={FolderPlus}
@@ -88,23 +85,21 @@ function DirectorySheet({ visible, question }: { visible: boolean; question: Dir
                 showChevron={false}
                 onPress={() => setIsNaming(true)}
               />
-            </GroupedSection>
+            </RowGroup>
             {directory.folders.length > 0 && (
-              <GroupedSection>
-                {directory.folders.map(({ uri, name }, index) => (
-                  <Fragment key={uri}>
-                    {index > 0 && <SettingsRowDivider density="compact" />}
-                    <SettingsRow
-                      icon={FolderIcon}
-                      iconColor="var(--accent-text)"
-                      iconBackgroundColor="var(--accent-soft)"
-                      density="compact"
-                      title={name}
-                      onPress={() => open(uri)}
-                    />
-                  </Fragment>
+              <RowGroup density="compact">
+                {directory.folders.map(({ uri, name }) => (
+                  <SettingsRow
+                    key={uri}
+                    icon={FolderIcon}
+                    iconColor="var(--accent-text)"
+                    iconBackgroundColor="var(--accent-soft)"
+                    density="compact"
+                    title={name}
+                    onPress={() => open(uri)}
+                  />
                 ))}
-              </GroupedSection>
+              </RowGroup>
             )}
           </>
         ) : (

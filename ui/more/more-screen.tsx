@@ -1,5 +1,4 @@
 import { ArrowRightLeft, Braces, Cloud, KeyRound, Network, Settings2 } from 'lucide-react';
-import { Fragment } from 'react';
 import { isOfficialAccountAvailable } from '#core/account/account-settings.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
@@ -8,8 +7,9 @@ import type { Icon } from '#ui/controls/icon.ts';
 import { PageHeader } from '#ui/controls/page-header.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { Screen } from '#ui/controls/screen.tsx';
-import { SettingsRow, SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { RowGroup } from '#ui/library/row-group.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
 import type { Path } from '#ui/navigation/paths.ts';
 import { OfficialAccountRow } from './official-account-row.tsx';
@@ -59,34 +59,26 @@ export function MoreScreen({ syncTrouble = null }: MoreScreenProps) {
           </GroupedSection>
         )}
         {sections.map((rows) => (
-          <MoreSection key={rows[0]?.path} rows={rows} syncTrouble={syncTrouble} />
+          <RowGroup key={rows[0]?.path} density="compact">
+            {rows.map(({ path, title, icon, color }) => (
+              <SettingsRow
+                key={path}
+                icon={icon}
+                iconColor="#ffffff"
+                iconBackgroundColor={color}
+                density="compact"
+                title={i18n.t(title)}
+                subtitle={
+                  path === '/sync' && syncTrouble
+                    ? i18n.t(`sync:settings.pageStatus.${syncTrouble}Title`)
+                    : undefined
+                }
+                onPress={() => navigation.push(path)}
+              />
+            ))}
+          </RowGroup>
         ))}
       </PageScroll>
     </Screen>
-  );
-}
-
-function MoreSection({ rows, syncTrouble }: { rows: MoreRow[] } & Required<MoreScreenProps>) {
-  return (
-    <GroupedSection>
-      {rows.map(({ path, title, icon, color }, index) => (
-        <Fragment key={path}>
-          {index > 0 && <SettingsRowDivider density="compact" />}
-          <SettingsRow
-            icon={icon}
-            iconColor="#ffffff"
-            iconBackgroundColor={color}
-            density="compact"
-            title={i18n.t(title)}
-            subtitle={
-              path === '/sync' && syncTrouble
-                ? i18n.t(`sync:settings.pageStatus.${syncTrouble}Title`)
-                : undefined
-            }
-            onPress={() => navigation.push(path)}
-          />
-        </Fragment>
-      ))}
-    </GroupedSection>
   );
 }

@@ -5,7 +5,7 @@ import {
   getPendingStorageMigrationNotice,
 } from '#core/database/migrations/storage-migration-notice.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { platform } from '#platform/platform.ts';
+import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { useAppI18n } from '#ui/language/app-i18n-provider.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
 
@@ -34,17 +34,16 @@ export function StorageMigrationNotice() {
 }
 
 async function tell(result: PlaintextMigrationResult): Promise<void> {
-  const choice = await platform().alerts.show({
+  const wantsSync = await confirmAction({
     title: i18n.t('storageMigration:title'),
     message: i18n.t('storageMigration:description'),
-    buttons: [
-      { id: 'later', label: i18n.t('storageMigration:later'), role: 'cancel' },
-      { id: 'sync', label: i18n.t('storageMigration:openSync'), role: 'default' },
-    ],
+    confirmLabel: i18n.t('storageMigration:openSync'),
+    cancelLabel: i18n.t('storageMigration:later'),
+    isDestructive: false,
     dismissible: false,
   });
   acknowledgeStorageMigrationNotice(result).catch((error) =>
     console.error('[storage-migration] failed to acknowledge recovery notice', error),
   );
-  if (choice === 'sync') navigation.push('/sync');
+  if (wantsSync) navigation.push('/sync');
 }

@@ -52,10 +52,10 @@ export async function dockerOverview({ stdout, stderr, exitCode }: CommandResult
   const users = Map.groupBy(details.values(), ({ imageId }) => imageId);
   const unused = new Set(unusedVolumes.split('\n'));
   const labelsOf = (id: string) => details.get(id)?.labels ?? {};
-  const described = await mapInTurns(await readRows<ListedContainer>(listed), (container) =>
+  const containers = await mapInTurns(await readRows<ListedContainer>(listed), (container) =>
     describeContainer(container, details.get(container.id)),
   );
-  const containers = described.flat().sort(by(({ name }) => name));
+  containers.sort(by(({ name }) => name));
   return {
     status: await statusOf(version, compose.trim(), stderr, exitCode),
     composeProjects: await composeProjects(containers, labelsOf),
@@ -194,22 +194,20 @@ async function statusOf(
 function describeContainer(
   container: ListedContainer,
   detail: ContainerDetail | undefined,
-): DockerContainer[] {
-  if (!detail) return []; // removed while we looked
+): DockerContainer | null {
+  if (!detail) return null; // removed while we looked
   const labels = detail.labels ?? {};
   // A command once run in a project, such as a migration, is none of its services.
   const isService = labels['com.docker.compose.oneoff'] !== 'True';
-  return [
-    {
-      ...container,
-      name: nameOf(detail),
-      state: detail.state,
-      createdAt: withoutZone(container.createdAt),
-      networks: container.networks.split(',').filter(Boolean),
-      composeProject: (isService && labels['com.docker.compose.project']) || '',
-      composeService: (isService && labels['com.docker.compose.service']) || '',
-    },
-  ];
+  return {
+    ...container,
+    name: nameOf(detail),
+    state: detail.state,
+    createdAt: withoutZone(container.createdAt),
+    networks: container.networks.split(',').filter(Boolean),
+    composeProject: (isService && labels['com.docker.compose.project']) || '',
+    composeService: (isService && labels['com.docker.compose.service']) || '',
+  };
 }
 
 const nameOf = ({ name }: ContainerDetail) => name.replace(/^\//, '');

@@ -34,43 +34,41 @@ export async function linuxProcesses(facts: string[], wantedPid: number): Promis
 
   const processes = await mapInTurns(
     stats.matchAll(statLine),
-    ([, pid = '', name = '', rest = '']): Process[] => {
+    ([, pid = '', name = '', rest = '']): Process | null => {
       const ownerId = ownerIds.get(pid);
-      if (!ownerId) return []; // started while we looked
+      if (!ownerId) return null; // started while we looked
       const [state, parentPid, , , terminal, , , , , , , user, system, , , priority, nice, , , start, size] =
         rest.split(' ', 21);
       const sinceBoot = Number(start) / perSecond;
       const cpuSeconds = (Number(user) + Number(system)) / perSecond;
       const tty = terminalName(Number(terminal));
-      return [
-        {
-          identity: `${pid} ${start} ${bootId}`,
-          pid: Number(pid),
-          name,
-          user: names.get(ownerId) ?? ownerId,
-          state: processState(state),
-          times: () => ({
-            startedAt: bootTime ? localTime(Number(bootTime) + sinceBoot) : '',
-            elapsed: duration(clock - sinceBoot),
-            cpuTime: duration(cpuSeconds),
-          }),
-          // The first moments of a process say little.
-          cpuPercent: percent(cpuSeconds, Math.max(1, clock - sinceBoot)),
-          memoryPercent: percent(kilobytes.get(pid) ?? 0, Number(memory)),
-          memoryBytes: (kilobytes.get(pid) ?? 0) * 1024,
-          parentPid: Number(parentPid),
-          rawState: state ?? '',
-          ...(tty && { tty }),
-          priority: Number(priority),
-          nice: Number(nice),
-          virtualMemoryBytes: Number(size),
-          command: Number(pid) === wantedPid ? command.join(' ').trim() : '',
-          cpuSeconds,
-        },
-      ];
+      return {
+        identity: `${pid} ${start} ${bootId}`,
+        pid: Number(pid),
+        name,
+        user: names.get(ownerId) ?? ownerId,
+        state: processState(state),
+        times: () => ({
+          startedAt: bootTime ? localTime(Number(bootTime) + sinceBoot) : '',
+          elapsed: duration(clock - sinceBoot),
+          cpuTime: duration(cpuSeconds),
+        }),
+        // The first moments of a process say little.
+        cpuPercent: percent(cpuSeconds, Math.max(1, clock - sinceBoot)),
+        memoryPercent: percent(kilobytes.get(pid) ?? 0, Number(memory)),
+        memoryBytes: (kilobytes.get(pid) ?? 0) * 1024,
+        parentPid: Number(parentPid),
+        rawState: state ?? '',
+        ...(tty && { tty }),
+        priority: Number(priority),
+        nice: Number(nice),
+        virtualMemoryBytes: Number(size),
+        command: Number(pid) === wantedPid ? command.join(' ').trim() : '',
+        cpuSeconds,
+      };
     },
   );
-  return { clock, processes: processes.flat() };
+  return { clock, processes };
 }
 
 const ownerLine = /^(\d+)\/status:(?:Uid:\s*\d+\s+(\d+)|VmRSS:\s*(\d+))/gm;

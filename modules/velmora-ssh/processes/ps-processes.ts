@@ -12,39 +12,37 @@ export async function psProcesses(
   wantedPid: number,
 ): Promise<ProcessList> {
   const clock = seconds(date);
-  const processes = await mapInTurns(table.split('\n'), (line): Process[] => {
+  const processes = await mapInTurns(table.split('\n'), (line): Process | null => {
     const [, columns = '', start = '', path = ''] = row.exec(line) ?? [];
-    if (!columns) return [];
+    if (!columns) return null;
     const [pid, parentPid, user, state, tty, nice, priority, cpu, memory, resident, size, cpuTime] = columns
       .trim()
       .split(/\s+/);
     const startedAt = start.replace(/\s+/g, ' ');
-    return [
-      {
-        identity: `${pid} ${startedAt}`,
-        pid: Number(pid),
-        name: path.slice(path.lastIndexOf('/') + 1),
-        user: user ?? '',
-        state: processState(state?.[0]),
-        times: () => ({
-          startedAt,
-          elapsed: duration(clock - seconds(startedAt)),
-          cpuTime: cpuTime ?? '',
-        }),
-        cpuPercent: Number(cpu),
-        memoryPercent: Number(memory),
-        memoryBytes: Number(resident) * 1024,
-        parentPid: Number(parentPid),
-        rawState: state ?? '',
-        ...(tty && !/^[?-]+$/.test(tty) && { tty }),
-        priority: Number(priority),
-        nice: Number(nice),
-        virtualMemoryBytes: Number(size) * 1024,
-        command: Number(pid) === wantedPid ? command.join(' ').trim() : '',
-      },
-    ];
+    return {
+      identity: `${pid} ${startedAt}`,
+      pid: Number(pid),
+      name: path.slice(path.lastIndexOf('/') + 1),
+      user: user ?? '',
+      state: processState(state?.[0]),
+      times: () => ({
+        startedAt,
+        elapsed: duration(clock - seconds(startedAt)),
+        cpuTime: cpuTime ?? '',
+      }),
+      cpuPercent: Number(cpu),
+      memoryPercent: Number(memory),
+      memoryBytes: Number(resident) * 1024,
+      parentPid: Number(parentPid),
+      rawState: state ?? '',
+      ...(tty && !/^[?-]+$/.test(tty) && { tty }),
+      priority: Number(priority),
+      nice: Number(nice),
+      virtualMemoryBytes: Number(size) * 1024,
+      command: Number(pid) === wantedPid ? command.join(' ').trim() : '',
+    };
   });
-  return { clock, processes: processes.flat() };
+  return { clock, processes };
 }
 
 // Each blank can be matched in one way only: a line that doesn't fit would else take hours.

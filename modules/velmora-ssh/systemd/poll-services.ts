@@ -64,13 +64,10 @@ list 2>/dev/null`;
  */
 const line = /^[* ]*([^\s*]\S*\.service) +(\S+) +(\S+) +(\S+)/gm;
 
-async function readList(list: string, scope: SystemdService['scope']): Promise<[string, ServiceState][]> {
-  const states = await mapInTurns(
-    list.matchAll(line),
-    ([, name = '', load, activeState = '', subState = '']): [string, ServiceState][] =>
-      load === 'not-found' ? [] : [[keyOf({ scope, name }), { activeState, subState }]],
+function readList(list: string, scope: SystemdService['scope']): Promise<[string, ServiceState][]> {
+  return mapInTurns(list.matchAll(line), ([, name = '', load, activeState = '', subState = '']) =>
+    load === 'not-found' ? null : [keyOf({ scope, name }), { activeState, subState }],
   );
-  return states.flat();
 }
 
 /** One that isn't listed any more has ended without a trace. */

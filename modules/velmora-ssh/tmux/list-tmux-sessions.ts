@@ -27,7 +27,7 @@ export async function listTmuxSessions(connection: Connection): Promise<TmuxSess
   if (exitCode !== 0 && !noServer.test(stderr)) throw commandFailure(stderr);
 
   const [path = '', version = '', here = '', ...lines] = stdout.split('\n');
-  const sessions = (await mapInTurns(lines, readSession)).flat();
+  const sessions = await mapInTurns(lines, readSession);
   const currentSession = sessions.find(({ id }) => id === here.split(' ')[1])?.name;
   return {
     available: true,
@@ -51,26 +51,24 @@ echo "$(clients_here | head -n 1)"
 tmux -u list-sessions -F '#{session_id}:#{session_windows}:#{session_attached}:#{session_created}:\
 #{session_activity}:#{session_group}:#{session_name}:#{session_path}'`;
 
-function readSession(line: string): TmuxSession[] {
+function readSession(line: string): TmuxSession | null {
   const [id = '', windows, attached, createdAt, activityAt, group, name, ...path] = line.split(
     ':',
     mostParts,
   );
   // The path may hold line feeds: what follows one is no session.
-  if (!/^\$\d+(:\d{1,10}){3}:\d{0,10}:/.test(line) || !name) return [];
-  return [
-    {
-      id,
-      name,
-      windows: Number(windows),
-      attached: Number(attached) > 0,
-      attachedClients: Number(attached),
-      createdAt: Number(createdAt),
-      ...(activityAt && { activityAt: Number(activityAt) }),
-      ...(group && { group }),
-      ...(path.length && { path: path.join(':') }),
-    },
-  ];
+  if (!/^\$\d+(:\d{1,10}){3}:\d{0,10}:/.test(line) || !name) return null;
+  return {
+    id,
+    name,
+    windows: Number(windows),
+    attached: Number(attached) > 0,
+    attachedClients: Number(attached),
+    createdAt: Number(createdAt),
+    ...(activityAt && { activityAt: Number(activityAt) }),
+    ...(group && { group }),
+    ...(path.length && { path: path.join(':') }),
+  };
 }
 
 /** More than the path of any folder has. */

@@ -1,6 +1,6 @@
 import { StreamLanguage, type StreamParser } from '@codemirror/language';
 import type { Extension } from '@codemirror/state';
-import type { EditorLanguage } from './editor-protocol.ts';
+import type { EditorLanguage } from '#sftp/editor/detect-sftp-code-language.ts';
 
 /** Colours for each language. All stand in the page's one script, but only what a file needs is run. */
 export const editorLanguages: Record<EditorLanguage, () => Promise<Extension>> = {

@@ -1,5 +1,7 @@
 // What the app and the editor's page say to each other over the port that the app hands to the page.
 
+import type { EditorLanguage } from '#sftp/editor/detect-sftp-code-language.ts';
+
 /** What the app asks of the page. Each call is answered, also when it fails. */
 export interface EditorCalls {
   /** Shows another file. Nothing of the one before can be undone or seen any more. Plain: without colours and marks. */
@@ -53,41 +55,6 @@ export const searchTextNames = [
 ] as const;
 
 export type SearchTexts = Record<(typeof searchTextNames)[number], string>;
-
-export type EditorLanguage =
-  | 'angular'
-  | 'clojure'
-  | 'cmake'
-  | 'cpp'
-  | 'css'
-  | 'diff'
-  | 'dockerfile'
-  | 'go'
-  | 'groovy'
-  | 'html'
-  | 'java'
-  | 'javascript'
-  | 'jinja'
-  | 'json'
-  | 'less'
-  | 'lua'
-  | 'markdown'
-  | 'nginx'
-  | 'php'
-  | 'powershell'
-  | 'properties'
-  | 'python'
-  | 'ruby'
-  | 'rust'
-  | 'sass'
-  | 'shell'
-  | 'sql'
-  | 'swift'
-  | 'toml'
-  | 'vue'
-  | 'wast'
-  | 'xml'
-  | 'yaml';
 
 export type EditorMessage =
   | { call: number; name: keyof EditorCalls; args: unknown[] }

@@ -64,6 +64,28 @@ test('what keyboards, input methods and the clipboard type', async ({ page }) =>
         await commit('é');
       },
     ],
+    // The same in Firefox.
+    [
+      'M-CM-*',
+      () =>
+        shownRows(page).evaluate(() => {
+          const field = document.activeElement as HTMLTextAreaElement;
+          const all = { bubbles: true, composed: true };
+          const write = (data: string, isComposing: boolean) => {
+            field.value = data;
+            const inputType = isComposing ? 'insertCompositionText' : 'insertText';
+            field.dispatchEvent(new InputEvent('input', { data, inputType, isComposing, ...all }));
+          };
+          field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Dead', code: 'Backquote', ...all }));
+          field.dispatchEvent(new CompositionEvent('compositionstart', all));
+          write('^', true);
+          const next = { key: 'e', code: 'KeyE', keyCode: 69, isComposing: true, ...all };
+          field.dispatchEvent(new KeyboardEvent('keydown', next));
+          write('', true);
+          field.dispatchEvent(new CompositionEvent('compositionend', all));
+          write('ê', false);
+        }),
+    ],
     // In a field that knows nothing of the line, as some on-screen keyboards do it.
     [
       '^?^?',
@@ -77,6 +99,19 @@ test('what keyboards, input methods and the clipboard type', async ({ page }) =>
     ],
     ['^[[1;5D', () => page.keyboard.press('Control+ArrowLeft')],
     ['^[x', () => page.keyboard.press('Alt+x')],
+    ['^_', () => page.keyboard.press('Control+/')],
+    // Shift+7 of a German keyboard.
+    [
+      '^[/',
+      () =>
+        keyboard.send('Input.dispatchKeyEvent', {
+          type: 'rawKeyDown',
+          key: '/',
+          code: 'Digit7',
+          windowsVirtualKeyCode: 55,
+          modifiers: 1 | 8,
+        }),
+    ],
     ['^[[15~', () => page.keyboard.press('F5')],
     [
       '^[[200~a^Mb[201~c^[[201~',

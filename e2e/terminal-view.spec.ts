@@ -164,10 +164,12 @@ test('the latency never hides output @phone', async ({ page }) => {
   await expect(latency).toHaveCSS('opacity', '0');
 });
 
-test('a mouse selects from the first letter of a line @wide', async ({ page }) => {
-  await page.keyboard.type("clear; printf '\\nfirst word\\n'\n");
-  await expect(shownRows(page)).toHaveText(/^first word\w/);
-  const line = shownRows(page).locator('> div', { hasText: /^first word/ });
+test('a mouse selects from the first letter of a line, links too, and opens them with a click @wide', async ({
+  page,
+}) => {
+  await page.keyboard.type("clear; printf '\\nhttps://a.example\\n'\n");
+  await expect(shownRows(page)).toHaveText(/^https:\S+@/);
+  const line = shownRows(page).locator('> div', { hasText: /^https:/ });
   const { x, y, height } = (await line.boundingBox()) ?? { x: 0, y: 0, height: 0 };
   // Beside it, where hands that aim at it also land.
   await page.mouse.move(x - 6, y + height / 2);
@@ -175,7 +177,17 @@ test('a mouse selects from the first letter of a line @wide', async ({ page }) =
   await page.mouse.move(x + 300, y + height / 2, { steps: 5 });
   await page.mouse.up();
   await page.keyboard.press('Control+Shift+C');
-  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('first word');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('https://a.example');
+
+  const question = page.getByText('Open external link?');
+  await page.mouse.move(x + 20, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + 60, y + height / 2, { steps: 5 });
+  await page.mouse.up();
+  await page.mouse.click(x + 20, y + height / 2, { button: 'right' });
+  await expect(question).toBeHidden();
+  await page.mouse.click(x + 20, y + height / 2);
+  await expect(question).toBeVisible();
 });
 
 test('a program copies what a mouse selects in it, and nothing else @wide', async ({ page }) => {

@@ -76,7 +76,10 @@ export class TerminalView implements TerminalViewCommands {
     });
     this.element.className = styles.view ?? '';
     container.append(this.element);
-    const openLink = (_: MouseEvent, link: string) => this.events.onOpenLink?.({ link });
+    // The other buttons paste and show a menu, and whoever has drawn over a part of it wants that text.
+    const openLink = ({ button }: MouseEvent, link: string) => {
+      if (button === 0 && !this.terminal.hasSelection()) this.events.onOpenLink?.({ link });
+    };
     this.terminal = new Terminal({
       ...optionsOf(properties),
       ...smallestTerminalSize,

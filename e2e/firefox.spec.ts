@@ -52,6 +52,8 @@ test('the main road in Firefox @wide', async ({ app }) => {
     await page.keyboard.type(text);
     await page.keyboard.press('Tab');
   }
+  // Firefox would keep it as the login of the app's page, and fill it in for the next server.
+  expect(await page.$('[type=password]')).toBeNull();
   await press(page, 'Save');
   await press(page, 'Open SSH session');
   await press(page, 'Trust the server fingerprint and connect');

@@ -115,6 +115,12 @@ test('a phone on its side has room for all keys above its keyboard @phone', asyn
 
 test('terminals are switched and closed one by one', async ({ page }) => {
   await page.keyboard.type('echo first\n');
+  // For Ctrl+W, which the browser keeps to itself.
+  await page.keyboard.down('Control');
+  const question = page.waitForEvent('dialog');
+  await page.close({ runBeforeUnload: true });
+  await (await question).dismiss();
+  await page.keyboard.up('Control');
   await expect(shownRows(page)).toContainText('first');
   await button(page, 'Back').click();
   await button(page, 'More actions for Lab').click();

@@ -64,6 +64,28 @@ test('what keyboards, input methods and the clipboard type', async ({ page }) =>
         await commit('é');
       },
     ],
+    // The same in Firefox.
+    [
+      'M-CM-*',
+      () =>
+        shownRows(page).evaluate(() => {
+          const field = document.activeElement as HTMLTextAreaElement;
+          const all = { bubbles: true, composed: true };
+          const write = (data: string, isComposing: boolean) => {
+            field.value = data;
+            const inputType = isComposing ? 'insertCompositionText' : 'insertText';
+            field.dispatchEvent(new InputEvent('input', { data, inputType, isComposing, ...all }));
+          };
+          field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Dead', code: 'Backquote', ...all }));
+          field.dispatchEvent(new CompositionEvent('compositionstart', all));
+          write('^', true);
+          const next = { key: 'e', code: 'KeyE', keyCode: 69, isComposing: true, ...all };
+          field.dispatchEvent(new KeyboardEvent('keydown', next));
+          write('', true);
+          field.dispatchEvent(new CompositionEvent('compositionend', all));
+          write('ê', false);
+        }),
+    ],
     // In a field that knows nothing of the line, as some on-screen keyboards do it.
     [
       '^?^?',
@@ -77,6 +99,19 @@ test('what keyboards, input methods and the clipboard type', async ({ page }) =>
     ],
     ['^[[1;5D', () => page.keyboard.press('Control+ArrowLeft')],
     ['^[x', () => page.keyboard.press('Alt+x')],
+    ['^_', () => page.keyboard.press('Control+/')],
+    // Shift+7 of a German keyboard.
+    [
+      '^[/',
+      () =>
+        keyboard.send('Input.dispatchKeyEvent', {
+          type: 'rawKeyDown',
+          key: '/',
+          code: 'Digit7',
+          windowsVirtualKeyCode: 55,
+          modifiers: 1 | 8,
+        }),
+    ],
     ['^[[15~', () => page.keyboard.press('F5')],
     [
       '^[[200~a^Mb[201~c^[[201~',
@@ -129,10 +164,12 @@ test('the latency never hides output @phone', async ({ page }) => {
   await expect(latency).toHaveCSS('opacity', '0');
 });
 
-test('a mouse selects from the first letter of a line @wide', async ({ page }) => {
-  await page.keyboard.type("clear; printf '\\nfirst word\\n'\n");
-  await expect(shownRows(page)).toHaveText(/^first word\w/);
-  const line = shownRows(page).locator('> div', { hasText: /^first word/ });
+test('a mouse selects from the first letter of a line, links too, and opens them with a click @wide', async ({
+  page,
+}) => {
+  await page.keyboard.type("clear; printf '\\nhttps://a.example\\n'\n");
+  await expect(shownRows(page)).toHaveText(/^https:\S+@/);
+  const line = shownRows(page).locator('> div', { hasText: /^https:/ });
   const { x, y, height } = (await line.boundingBox()) ?? { x: 0, y: 0, height: 0 };
   // Beside it, where hands that aim at it also land.
   await page.mouse.move(x - 6, y + height / 2);
@@ -140,7 +177,17 @@ test('a mouse selects from the first letter of a line @wide', async ({ page }) =
   await page.mouse.move(x + 300, y + height / 2, { steps: 5 });
   await page.mouse.up();
   await page.keyboard.press('Control+Shift+C');
-  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('first word');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('https://a.example');
+
+  const question = page.getByText('Open external link?');
+  await page.mouse.move(x + 20, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + 60, y + height / 2, { steps: 5 });
+  await page.mouse.up();
+  await page.mouse.click(x + 20, y + height / 2, { button: 'right' });
+  await expect(question).toBeHidden();
+  await page.mouse.click(x + 20, y + height / 2);
+  await expect(question).toBeVisible();
 });
 
 test('a program copies what a mouse selects in it, and nothing else @wide', async ({ page }) => {

@@ -9,6 +9,7 @@ import { DockOverlays } from './dock/dock-overlays.tsx';
 import { TerminalDock } from './dock/terminal-dock.tsx';
 import { useTerminalInteractions } from './interaction/use-terminal-interactions.ts';
 import { TerminalSessionStack } from './surface/terminal-session-stack.tsx';
+import { useKeptPage } from './surface/use-kept-page.ts';
 import { terminalColors } from './terminal-colors.ts';
 import styles from './terminal-screen.module.css';
 import { useResolvedTerminalTheme } from './use-terminal-theme.ts';
@@ -20,6 +21,7 @@ export function TerminalScreen() {
   const interactions = useTerminalInteractions(session, parameters);
   const colors = terminalColors(useResolvedTerminalTheme());
   const page = useRef<HTMLDivElement>(null);
+  useKeptPage(page);
   const { sessionId, connectionState } = session;
   // A lost connection that comes back takes nothing away that the user is looking at.
   const [connectedId, setConnectedId] = useState<string | null>(null);

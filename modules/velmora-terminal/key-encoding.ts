@@ -49,5 +49,7 @@ function shiftKey(key: string): string {
 function controlKey(key: string): string {
   if (/^[a-z@[\\\]^_]$/i.test(key)) return String.fromCharCode(key.charCodeAt(0) & 0x1f);
   if (key === ' ' || key === '2') return '\0';
+  // "Undo" in shells and editors.
+  if (key === '/') return '\x1f';
   return key === '?' ? '\x7f' : key;
 }

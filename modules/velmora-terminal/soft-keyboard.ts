@@ -7,10 +7,13 @@ const padding = ' ';
 /** Only an on-screen keyboard hides which key was pressed, and where. */
 const isSoftKey = ({ keyCode, code }: KeyboardEvent) => keyCode === 229 && !code;
 
+/** In Firefox, the key behind it ends a composition and writes the letter after that: xterm.js would type the accent, too. */
+const isDeadKey = ({ key, keyCode }: KeyboardEvent) => key === 'Dead' && !keyCode;
+
 /**
  * Types what on-screen keyboards write into the terminal's text field. They compose whole words and change them later, but
  * a program wants each letter at once: so each change is typed as it comes, after as many Backspaces as it needs.
- * `element` holds the field. Other keyboards and their input methods are left to xterm.js.
+ * `element` holds the field. Other keyboards and their input methods are left to xterm.js, but for an accent.
  */
 export function followSoftKeyboard(
   element: HTMLElement,
@@ -21,6 +24,7 @@ export function followSoftKeyboard(
   const { signal } = end;
   /** Before the first key, the device tells. */
   let isSoft = matchMedia('(pointer: coarse)').matches;
+  let isAccent = false;
   let before = '';
   const forget = () => {
     if (isSoft && !field.readOnly) field.value = padding;
@@ -31,11 +35,12 @@ export function followSoftKeyboard(
     handle: (event: HTMLElementEventMap[Name]) => void,
   ) => element.addEventListener(name, handle, { signal, capture: true });
   const takeOver = (event: Event) => {
-    if (isSoft) event.stopPropagation();
+    if (isSoft || isAccent) event.stopPropagation();
   };
 
   listen('keydown', (event) => {
     isSoft = isSoftKey(event);
+    if (!event.isComposing) isAccent = isDeadKey(event);
     if (!field.value) forget();
     takeOver(event);
   });
@@ -48,6 +53,7 @@ export function followSoftKeyboard(
   });
   listen('input', (event) => {
     takeOver(event);
+    if (isAccent && event instanceof InputEvent && !event.isComposing) type(event.data ?? '');
     if (!isSoft) return;
     const text = correction(before, field.value);
     before = field.value;

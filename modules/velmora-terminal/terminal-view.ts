@@ -76,7 +76,10 @@ export class TerminalView implements TerminalViewCommands {
     });
     this.element.className = styles.view ?? '';
     container.append(this.element);
-    const openLink = (_: MouseEvent, link: string) => this.events.onOpenLink?.({ link });
+    // The other buttons paste and show a menu, and whoever has drawn over a part of it wants that text.
+    const openLink = ({ button }: MouseEvent, link: string) => {
+      if (button === 0 && !this.terminal.hasSelection()) this.events.onOpenLink?.({ link });
+    };
     this.terminal = new Terminal({
       ...optionsOf(properties),
       ...smallestTerminalSize,
@@ -344,7 +347,7 @@ export class TerminalView implements TerminalViewCommands {
       // A Mac's Option key is Alt, unless the keyboard needs it for "@", "|" and the like or for an accent.
       if (event.type === 'keydown') this.terminal.options.macOptionIsMeta = event.key > '\x7f';
       // Without a connection Tab leads on, to the buttons that tell of it.
-      return !this.copies(event) && !this.undoes(event) && (this.properties.editable || event.key !== 'Tab');
+      return !this.copies(event) && !this.encodes(event) && (this.properties.editable || event.key !== 'Tab');
     });
   }
 
@@ -387,10 +390,17 @@ export class TerminalView implements TerminalViewCommands {
     return true;
   }
 
-  /** "Undo" in shells and editors, which xterm.js leaves out. */
-  private undoes({ type, key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
-    if (type !== 'keydown' || key !== '/' || !ctrlKey || altKey || metaKey) return false;
-    this.terminal.input('\x1f');
+  /** xterm.js takes every keyboard for a US one here, and in Firefox it leaves out "-", "=" and ";". */
+  private encodes(event: KeyboardEvent): boolean {
+    const { type, key, ctrlKey: control, altKey: alt, metaKey } = event;
+    if (type !== 'keydown' || !/^[!-@[-`{-~]$/.test(key) || metaKey) return false;
+    // What a Mac types with Option, and Windows with both, is no more than that sign.
+    if (alt && (navigator.platform.startsWith('Mac') || event.getModifierState('AltGraph'))) return false;
+    const sent = encodeTerminalKey(key, { control, alt, shift: false });
+    // The browser has its own use for some, as for zooming.
+    if (sent === key) return false;
+    event.preventDefault();
+    this.terminal.input(sent);
     return true;
   }
 

@@ -145,9 +145,13 @@ export function skipEmptySelections(terminal: Terminal): void {
 /** Far more than a screen has. */
 const mostWidths = 10_000;
 
+/** Lines, blocks and the ends of coloured prompts keep their colour on any ground. */
+const keepsColor = /[\u2500-\u259f\ue0a4-\ue0d6]/;
+
 /**
  * xterm.js keeps the width of all that it has measured, but for what has none: that is laid out with each painting. What
- * a piece of several letters lacks to the width of its cells, it would put behind each of them.
+ * a piece of several letters lacks to the width of its cells, it would put behind each of them. And behind a line it would
+ * draw letters of the same width with it, in a colour that may be hard to read.
  */
 export function measureLetters(terminal: Terminal): void {
   const { _renderer, dimensions } = internals(terminal)._renderService;
@@ -156,7 +160,7 @@ export function measureLetters(terminal: Terminal): void {
   const measure = widths._measure.bind(widths);
   widths._measure = (text, variant) => {
     if (widths._holey.size > mostWidths) widths.clear();
-    const width = measure(text, variant) || 0.001;
+    const width = (measure(text, variant) || 0.001) + (keepsColor.test(text) ? 0.0001 : 0);
     if (!isRightToLeft(text)) return width;
     const letters = text.replace(/\p{M}/gu, '').length || 1;
     const all = letters * dimensions.css.cell.width;

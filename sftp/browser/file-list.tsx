@@ -1,5 +1,5 @@
 import { RefreshCw } from 'lucide-react';
-import { memo, useMemo, useRef } from 'react';
+import { memo, useEffect, useMemo, useRef } from 'react';
 import { Virtualizer } from 'virtua';
 import type { SFTPDirectoryListing } from '#contract/ssh/sftp.ts';
 import { classNames } from '#ui/controls/class-names.ts';
@@ -39,6 +39,8 @@ export const FileList = memo(function FileList({
   const scroller = useRef<HTMLDivElement>(null);
   const pull = useRef<HTMLDivElement>(null);
   usePullToRefresh(scroller, pull, canRefresh ? onRefresh : null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the row that has opened another folder is gone.
+  useEffect(() => takeFocus(scroller.current), [listing.path]);
 
   const rows = useMemo(() => {
     const columns = isExpanded ? 2 : 1;
@@ -51,6 +53,8 @@ export const FileList = memo(function FileList({
   return (
     <div
       ref={scroller}
+      tabIndex={-1}
+      onScrollEnd={({ currentTarget }) => takeFocus(currentTarget)}
       className={classNames(styles.scroller, isExpanded && styles.cards)}
       style={{ paddingInline: horizontalPadding }}
     >
@@ -91,3 +95,8 @@ export const FileList = memo(function FileList({
     </div>
   );
 });
+
+/** The row that had the focus may be gone. Keys go on scrolling the list, and Tab leads to its rows. */
+function takeFocus(list: HTMLElement | null): void {
+  if (document.activeElement?.contains(list)) list?.focus({ preventScroll: true });
+}

@@ -64,9 +64,13 @@ export function InlineField({
   const late = useLateError(currentError, value);
   const { error } = late;
   const message = error || hint;
+  const isHidden = secureTextEntry && !shown;
   // Whatever the field says, browsers offer to save a typed password as the login of this page, and would then fill it in for
-  // any other server. Only codes that are used once are left alone. An empty field may still be filled in.
-  const isUnsaved = secureTextEntry && (value !== '' || autoComplete === 'off');
+  // any other server. Only codes that are used once are left alone. An empty field may still be filled in. Firefox saves the
+  // codes, too: there the field only looks like one for passwords.
+  const isFirefox = CSS.supports('-moz-appearance: none');
+  const isUnsaved = value !== '' || autoComplete === 'off';
+  const secretKind = isFirefox ? 'off' : isUnsaved ? 'one-time-code' : autoComplete;
 
   return (
     <label
@@ -90,15 +94,15 @@ export function InlineField({
         <Input
           ref={ref}
           id={`${id}input`}
-          className={styles.input}
-          type={secureTextEntry && !shown ? 'password' : 'text'}
+          className={classNames(styles.input, isHidden && styles.hidden)}
+          type={isHidden && !isFirefox ? 'password' : 'text'}
           value={value}
           placeholder={placeholder}
           disabled={!editable}
           inputMode={inputMode}
           enterKeyHint={returnKeyType}
           autoCapitalize={autoCapitalize}
-          autoComplete={isUnsaved ? 'one-time-code' : autoComplete}
+          autoComplete={secureTextEntry ? secretKind : autoComplete}
           aria-labelledby={`${id}label`}
           aria-describedby={message ? `${id}message` : undefined}
           aria-required={required || undefined}

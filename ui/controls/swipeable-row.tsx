@@ -13,7 +13,7 @@ export interface SwipeRowAction {
 interface SwipeableRowProps {
   actions: readonly SwipeRowAction[];
   containerStyle?: CSSProperties;
-  /** The row shows a button for more actions itself. */
+  /** The row shows a button for these and more actions itself. */
   hasMenu?: boolean;
   /** The row. */
   children: ReactNode;
@@ -36,6 +36,8 @@ export function SwipeableRow({ actions, containerStyle, hasMenu = false, childre
     // biome-ignore lint/a11y/noStaticElementInteractions: everything that it does can be done with the buttons.
     <div
       ref={scroller}
+      // In Firefox, Tab would stop at everything that scrolls.
+      tabIndex={-1}
       className={styles.scroller}
       style={containerStyle}
       onBlur={({ currentTarget, relatedTarget }) => {
@@ -90,6 +92,7 @@ export function SwipeableRow({ actions, containerStyle, hasMenu = false, childre
         <button
           key={accessibilityLabel}
           type="button"
+          tabIndex={hasMenu ? -1 : undefined}
           className={`${styles.action} ${styles[tone]}`}
           aria-label={accessibilityLabel}
           onClick={() => {

@@ -1,5 +1,5 @@
 import { ArrowUp, Plus, Square } from 'lucide-react';
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -20,9 +20,13 @@ export function AIChatComposer() {
   const input = useRef<MentionInputHandle>(null);
   const mustWait = busy && editing !== null && editing.status !== 'queued';
 
-  const submit = () => {
-    // The button goes, and what is typed next belongs to the next question. An on-screen keyboard may go, too.
+  /** What is typed next belongs to the next question, also when a button goes. An on-screen keyboard would cover the chat. */
+  const takeFocus = () => {
     if (!matchMedia('(pointer: coarse)').matches) input.current?.focus();
+  };
+  useEffect(takeFocus, []);
+  const submit = () => {
+    takeFocus();
     // Only a change of a waiting question rejects: it has had its turn meanwhile.
     return chat
       .submit()
@@ -52,7 +56,10 @@ export function AIChatComposer() {
               type="button"
               className={styles.stop}
               aria-label={t('chat.cancelRequest')}
-              onClick={() => void chat.cancel()}
+              onClick={() => {
+                takeFocus();
+                void chat.cancel();
+              }}
             >
               <Square size={14} fill="currentColor" />
             </button>

@@ -308,7 +308,10 @@ test('a double tap sends a question, and does not stop it at once @phone', async
   await setUpAssistant(page, service.url);
   const answer = Promise.withResolvers<Answer>();
   answers = [answer.promise];
-  await composer(page).fill('Where?');
+  // Above the keyboard of a turned phone.
+  await page.setViewportSize({ width: 740, height: 190 });
+  await composer(page).fill('Who?\nWhat?\nWhen?\nWhere?');
+  await expect(button(page, 'Send message')).toBeInViewport({ ratio: 1 });
   await button(page, 'Send message').click();
   // The second tap finds another button there.
   await button(page, 'Cancel AI request').hover();

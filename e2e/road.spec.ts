@@ -79,9 +79,12 @@ test('a lost server is told and reached again, and another key in its place asks
   await lab.start('sshd.other', { port: Number(mortalPort) });
   const warning = page.getByRole('dialog', { name: 'Server fingerprint changed' });
   await expect(warning).toContainText('Previous SHA256 fingerprint');
-  await warning
-    .getByRole('button', { name: 'I verified it; replace the server fingerprint and reconnect' })
-    .click();
+  const replace = button(page, 'I verified it; replace the server fingerprint and reconnect');
+  // Also where little room is, nobody gets to the answer without having seen what it is about.
+  await page.setViewportSize({ width: 844, height: 390 });
+  await replace.scrollIntoViewIfNeeded();
+  await expect(warning.getByText('SHA256:').last()).toBeInViewport({ ratio: 1 });
+  await replace.click();
   await expectShell(page, 30);
 });
 

@@ -6,10 +6,12 @@ import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
+import { Text } from '#ui/controls/text.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
+import styles from './ai-settings.module.css';
 import type { AISettings } from './ai-settings.ts';
 import type { BuiltinProfile } from './builtin-profile.ts';
 import { offeredProfiles } from './offered-profiles.ts';
@@ -94,6 +96,7 @@ export function ProfilesSection({ settings, change }: ProfilesSectionProps) {
           </RowGroup>
         )}
       </div>
+      {profiles.length > 0 && <Text className={styles.note}>{t('settings.profileHint')}</Text>}
     </SettingsSection>
   );
 }

@@ -25,7 +25,7 @@ export function UnlockFields({
       <SecretField
         label={t('settings.syncPassword')}
         required
-        placeholder={t('settings.validation.passphrase')}
+        placeholder={t('settings.setup.existingPasswordPlaceholder')}
         value={passphrase}
         onChangeText={onPassphraseChange}
         returnKeyType="done"

@@ -35,9 +35,10 @@ export function TerminalHostKeyPanel({
   const accept = () => sshSessionManager.acceptHostKey(session.id).catch(() => {});
 
   return (
-    <div className={styles.form}>
+    // Whoever trusts a key has passed it: the answers scroll with it.
+    <AppSheetScrollView className={styles.form}>
       <QuestionHeader title={title} {...hostKey} username={isTarget ? session.host?.username : ''} />
-      <AppSheetScrollView className={styles.body}>
+      <div className={styles.body}>
         <div className={classNames(styles.notice, changed && styles.dangerNotice)}>
           <Icon size={26} strokeWidth={1.75} />
           <div>
@@ -67,7 +68,7 @@ export function TerminalHostKeyPanel({
             {session.error}
           </Text>
         )}
-      </AppSheetScrollView>
+      </div>
       <div className={styles.footer}>
         <Button
           variant={changed ? 'danger' : 'default'}
@@ -78,7 +79,7 @@ export function TerminalHostKeyPanel({
         />
         <Button variant="secondary" label={t('hostKey.cancel')} onClick={onCancel} />
       </div>
-    </div>
+    </AppSheetScrollView>
   );
 }
 

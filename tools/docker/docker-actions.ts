@@ -5,7 +5,7 @@ import { sshSessionManager } from '#session/sessions.ts';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import type { NativeMenuAction } from '#ui/controls/native-action-menu.tsx';
 import { containerShellCommand } from './container-shell.ts';
-import { type DockerItem, stateOf } from './docker-item.ts';
+import { type DockerItem, stateOf, titleOf } from './docker-item.ts';
 import type { Docker } from './use-docker.ts';
 
 interface DockerCommands {
@@ -90,7 +90,7 @@ export function dockerActions(item: DockerItem, commands: DockerCommands): Nativ
   async function restart(): Promise<void> {
     const isConfirmed = await confirmAction({
       title: i18n.t('tools:docker.confirmations.restartTitle'),
-      message: i18n.t('tools:docker.confirmations.restartDescription'),
+      message: `${titleOf(item)}\n${i18n.t('tools:docker.confirmations.restartDescription')}`,
       confirmLabel: title('restart'),
       isDestructive: false,
     });

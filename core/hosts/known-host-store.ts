@@ -1,6 +1,7 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { PayloadRow } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { writeRecord } from '#core/database/write-record.ts';
 
 /** A server key that the user has accepted. It stays on this device. */
 export interface KnownHost {
@@ -35,12 +36,8 @@ export async function saveKnownHost(
   const stored = await readKnownHost(database, id);
   const now = Date.now();
   const known: KnownHost = { ...accepted, id, createdAt: stored?.createdAt ?? now, updatedAt: now };
-  await database.run(
-    `INSERT INTO known_hosts (id, host, port, updatedAt, payload) VALUES (?, ?, ?, ?, ?)
-     ON CONFLICT DO UPDATE SET host = excluded.host, port = excluded.port, updatedAt = excluded.updatedAt,
-       payload = excluded.payload`,
-    [id, known.host, known.port, known.updatedAt, JSON.stringify(known)],
-  );
+  const { host, port, updatedAt } = known;
+  await writeRecord(database, 'known_hosts', known, { host, port, updatedAt });
   return known;
 }
 

@@ -5,6 +5,7 @@ import { replaceCredentials, type SyncedCredential } from '#core/credentials/syn
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { migrateNetworkProxies } from '#core/database/migrations/network-proxy-migration.ts';
 import { replaceRecords } from '#core/database/replace-records.ts';
+import { writeRecord } from '#core/database/write-record.ts';
 import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorite-records.ts';
 import { replaceHosts, type SyncedHost } from '#core/hosts/synced-hosts.ts';
 import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
@@ -47,7 +48,7 @@ export async function replaceSyncData(handle: DatabaseHandle, data: SyncData): P
   );
   if (terminalThemes) {
     await replaceRecords(handle, 'terminal_themes', terminalThemes as unknown as Theme[], (theme) =>
-      writeTheme(handle, theme),
+      writeRecord(handle, 'terminal_themes', theme, { updatedAt: theme.updatedAt }),
     );
   }
   await setJSONValue(handle, hostGroupsKey, data.hostGroups);
@@ -85,10 +86,3 @@ function withoutProxyCopy(host: SyncRecord, { networkProxies = [] }: SyncData): 
 }
 
 type Theme = SyncRecord & { updatedAt: number };
-
-const writeTheme = async (handle: DatabaseHandle, theme: Theme): Promise<void> =>
-  void (await handle.run(
-    `INSERT INTO terminal_themes (id, updatedAt, payload) VALUES (?, ?, ?)
-     ON CONFLICT DO UPDATE SET updatedAt = excluded.updatedAt, payload = excluded.payload`,
-    [theme.id, theme.updatedAt, JSON.stringify(theme)],
-  ));

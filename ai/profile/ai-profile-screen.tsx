@@ -13,7 +13,6 @@ import { ChoiceSetting } from '#ai/settings/choice-setting.tsx';
 import { builtinProviderPresets, getBuiltinPreset } from '#ai/settings/provider-presets.ts';
 import { SettingsSection } from '#ai/settings/settings-section.tsx';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
-import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
@@ -40,7 +39,6 @@ import { RequestParametersField } from './request-parameters-field.tsx';
 /** A provider of models, new or stored. */
 export function AIProfileScreen() {
   const { t } = useTranslation('ai');
-  const { t: common } = useTranslation('common');
   const { mode, profileId } = useParameters<'/ai-profile'>();
   const [added] = useState(() => newProfile('openai', crypto.randomUUID()));
   if (mode === 'add') return <ProfileForm stored={added} settings={null} />;
@@ -50,14 +48,7 @@ export function AIProfileScreen() {
       title={t('profile.editTitle')}
       loadingLabel={t('profile.loading')}
       failureTitle={t('settings.alerts.readFailed')}
-      missing={
-        <EmptyState
-          title={t('profile.missingTitle')}
-          description={t('profile.missingDescription')}
-          actionLabel={common('actions.back')}
-          onAction={navigation.back}
-        />
-      }
+      missing={{ title: t('profile.missingTitle'), description: t('profile.missingDescription') }}
       read={async () => {
         const settings = await readAISettings(profileId);
         const stored = settings.builtin.profiles.find(({ id }) => id === profileId);

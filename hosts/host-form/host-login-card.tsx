@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { CredentialPickerSheet } from '#hosts/credentials/credential-picker-sheet.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
+import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { ChoiceRow } from './choice-row.tsx';
 import type { HostForm } from './use-host-form.ts';
 
 /** How the user signs in to an SSH server. */
@@ -15,7 +15,7 @@ export function HostLoginCard({ form }: { form: HostForm }) {
   const credential = credentials.find(({ id }) => id === draft.credentialId);
   return (
     <HostFormCard>
-      <ChoiceRow
+      <SegmentedSettingRow
         label={t('form.auth')}
         value={draft.authMode}
         onChange={(authMode) => change({ authMode })}

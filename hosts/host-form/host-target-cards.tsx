@@ -3,10 +3,10 @@ import { isAddress } from '#core/is-address.ts';
 import { isPort } from '#core/is-port.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
+import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { OptionField } from '#ui/form/option-field.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { ChoiceRow } from './choice-row.tsx';
 import { withAddress, withProtocol } from './host-form-draft.ts';
 import type { HostForm } from './use-host-form.ts';
 
@@ -20,7 +20,7 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
   const { t } = useTranslation('hosts');
   const { t: toolText } = useTranslation('tools');
   const protocol = (
-    <ChoiceRow
+    <SegmentedSettingRow
       inline
       label={t('form.protocol')}
       value={draft.protocol}

@@ -13,6 +13,7 @@ import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './models-sheet.module.css';
@@ -29,12 +30,8 @@ interface ModelsSheetProps {
 export function ModelsSheet({ visible, profile, onSave, onClose }: ModelsSheetProps) {
   const { t } = useTranslation('ai');
   const { t: common } = useTranslation('common');
-  const [draft, setDraft] = useState<Models>(profile);
-  const [wasVisible, setWasVisible] = useState(false);
-  if (visible !== wasVisible) {
-    setWasVisible(visible);
-    if (visible) setDraft({ model: profile.model, models: profile.models });
-  }
+  const { model, models } = profile;
+  const [draft, setDraft] = useFreshState<Models>(visible, { model, models });
   return (
     <FormSheet
       visible={visible}

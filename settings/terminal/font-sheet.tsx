@@ -16,11 +16,11 @@ import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import styles from './font-sheet.module.css';
-import { usePickerChoice } from './use-picker-choice.ts';
 
 const fontTypes = [
   'font/ttf',
@@ -52,7 +52,7 @@ export function FontSheet({
 }: FontSheetProps) {
   const { t } = useTranslation('settings');
   const { t: common } = useTranslation('common');
-  const [choice, setChoice] = usePickerChoice(visible, value);
+  const [choice, setChoice] = useFreshState(visible, value);
   const [isImporting, setIsImporting] = useState(false);
 
   const importFont = async () => {

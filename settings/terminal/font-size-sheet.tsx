@@ -9,9 +9,9 @@ import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { NativeSlider } from '#ui/controls/native-slider.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './font-size-sheet.module.css';
-import { usePickerChoice } from './use-picker-choice.ts';
 
 const { min, max } = terminalFontSize;
 const standard = defaultTerminalPreferences.fontSize;
@@ -28,7 +28,7 @@ interface FontSizeSheetProps {
 export function FontSizeSheet({ visible, value, fontFamily, theme, onChoose, onClose }: FontSizeSheetProps) {
   const { t } = useTranslation('settings');
   const { t: common } = useTranslation('common');
-  const [size, setSize] = usePickerChoice(visible, value);
+  const [size, setSize] = useFreshState(visible, value);
   const line = (text: string, color: string) => (
     <span style={{ color }} className={styles.line}>
       {text}

@@ -2,9 +2,9 @@ import type { TerminalPreferences } from '#session/terminal-preferences/terminal
 import type { TerminalThemePreset } from '#session/terminal-preferences/terminal-theme.ts';
 import { TerminalThemeCard } from '#terminal/dock/terminal-theme-card.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './terminal-theme-picker-sheet.module.css';
-import { usePickerChoice } from './use-picker-choice.ts';
 
 interface TerminalThemePickerSheetProps {
   visible: boolean;
@@ -23,7 +23,7 @@ export function TerminalThemePickerSheet({
 }: TerminalThemePickerSheetProps) {
   const { t } = useTranslation('settings');
   const { t: common } = useTranslation('common');
-  const [choice, setChoice] = usePickerChoice(visible, value);
+  const [choice, setChoice] = useFreshState(visible, value);
   return (
     <FormSheet
       visible={visible}

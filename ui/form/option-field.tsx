@@ -1,6 +1,7 @@
 import { Fragment, useState } from 'react';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { HostFormCard, HostFormCardDivider } from './host-form-card.tsx';
 import { HostFormPickerOptionRow } from './host-form-picker-option-row.tsx';
@@ -23,17 +24,14 @@ export function OptionField({ label, options, value, onChange }: OptionFieldProp
   const { t } = useTranslation('hosts');
   const { t: common } = useTranslation('common');
   const [isOpen, setIsOpen] = useState(false);
-  const [choice, setChoice] = useState(value);
+  const [choice, setChoice] = useFreshState(isOpen, value);
   const close = () => setIsOpen(false);
   return (
     <>
       <SelectionFieldRow
         label={label}
         value={options.find((option) => option.value === value)?.label ?? t('form.noSelection')}
-        onPress={() => {
-          setChoice(value);
-          setIsOpen(true);
-        }}
+        onPress={() => setIsOpen(true)}
       />
       <FormSheet
         visible={isOpen}

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { NativeTextPrompt } from '#ui/controls/native-text-prompt.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { LibraryRow } from './library-row.tsx';
 import { PickerSheet } from './picker-sheet.tsx';
@@ -45,14 +46,8 @@ export function GroupPickerSheet({
   onClose,
 }: GroupPickerSheetProps) {
   const { t } = useTranslation(of);
-  const [query, setQuery] = useState('');
-  const [isNaming, setIsNaming] = useState(false);
-  const [wasVisible, setWasVisible] = useState(visible);
-  if (visible !== wasVisible) {
-    setWasVisible(visible);
-    setIsNaming(false);
-    if (visible) setQuery('');
-  }
+  const [query, setQuery] = useFreshState(visible, '');
+  const [isNaming, setIsNaming] = useFreshState(visible, false);
   const wanted = query.trim().toLocaleLowerCase();
   const found = options.filter(({ path }) => path.toLocaleLowerCase().includes(wanted));
 
@@ -98,7 +93,7 @@ export function GroupPickerSheet({
       )}
       {onCreate && (
         <NewGroupPrompt
-          visible={isNaming}
+          visible={visible && isNaming}
           of={of}
           initialName={found.length === 0 ? query.trim() : ''}
           onCreate={async (name) => onSelect(await onCreate(name))}

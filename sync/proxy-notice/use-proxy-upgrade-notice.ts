@@ -29,12 +29,11 @@ export function useProxyUpgradeNotice() {
   useEffect(() => {
     if (isAcknowledged !== false) return;
     const { appState } = platform();
-    let isCurrent = true;
     const check = async () => {
       if (appState.get() !== 'active') return;
       try {
         const isSynced = (await isCloudSyncConfigured()) && (await listNetworkProxies()).length > 0;
-        if (isCurrent && isSynced && appState.get() === 'active') setIsConcerned(true);
+        if (isSynced && appState.get() === 'active') setIsConcerned(true);
       } catch (error) {
         console.error('[network-proxy-notice] failed to check configured proxies', error);
       }
@@ -47,7 +46,6 @@ export function useProxyUpgradeNotice() {
       appState.listen(check),
     ];
     return () => {
-      isCurrent = false;
       for (const end of subscriptions) end();
     };
   }, [isAcknowledged]);

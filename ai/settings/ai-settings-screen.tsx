@@ -1,9 +1,8 @@
 import { Trash2 } from 'lucide-react';
-import { useState } from 'react';
 import { clearAllAIConversations } from '#ai/conversations/delete-conversations.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
-import { showOperationError } from '#ui/alerts/show-operation-error.ts';
+import { useRunning } from '#ui/alerts/use-running.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
@@ -92,7 +91,7 @@ async function enable(enabled: boolean, isAccepted: boolean, change: ChangeAISet
 
 function HistorySection() {
   const { t } = useTranslation('ai');
-  const [clearing, setClearing] = useState(false);
+  const { running, run } = useRunning();
   const clear = async () => {
     const isSure = await confirmAction({
       title: t('settings.alerts.clearHistoryTitle'),
@@ -100,15 +99,10 @@ function HistorySection() {
       confirmLabel: t('settings.clearHistory'),
     });
     if (!isSure) return;
-    setClearing(true);
-    try {
+    await run('clear', t('settings.alerts.clearHistoryFailed'), async () => {
       await clearAllAIConversations();
       toast.success(t('settings.clearHistorySuccess'));
-    } catch (error) {
-      void showOperationError(t('settings.alerts.clearHistoryFailed'), error);
-    } finally {
-      setClearing(false);
-    }
+    });
   };
   return (
     <SettingsSection title={t('settings.history')}>
@@ -119,7 +113,7 @@ function HistorySection() {
           showChevron={false}
           title={t('settings.clearHistoryTitle')}
           subtitle={t('settings.clearHistoryHint')}
-          busy={clearing}
+          busy={running !== null}
           onPress={() => void clear()}
         />
       </GroupedSection>

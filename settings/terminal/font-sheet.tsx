@@ -1,5 +1,4 @@
 import { Trash2, Upload } from 'lucide-react';
-import { useState } from 'react';
 import type { TerminalFontId } from '#contract/terminal-view.ts';
 import { platform } from '#platform/platform.ts';
 import {
@@ -10,7 +9,7 @@ import {
 import { terminalFontOptions } from '#session/terminal-fonts/terminal-font-options.ts';
 import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
-import { showOperationError } from '#ui/alerts/show-operation-error.ts';
+import { useRunning } from '#ui/alerts/use-running.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
@@ -53,19 +52,13 @@ export function FontSheet({
   const { t } = useTranslation('settings');
   const { t: common } = useTranslation('common');
   const [choice, setChoice] = useFreshState(visible, value);
-  const [isImporting, setIsImporting] = useState(false);
-
-  const importFont = async () => {
-    setIsImporting(true);
-    try {
+  const { running, run } = useRunning();
+  const isImporting = running !== null;
+  const importFont = () =>
+    run('import', t('terminal.alerts.importFailed'), async () => {
       const font = await pickFont();
       if (font) setChoice(font.id);
-    } catch (error) {
-      void showOperationError(t('terminal.alerts.importFailed'), error);
-    } finally {
-      setIsImporting(false);
-    }
-  };
+    });
 
   const confirmDeletion = ({ id, name }: CustomTerminalFont) =>
     askToDelete({

@@ -18,7 +18,7 @@ import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { FormRows, HostFormCard } from '#ui/form/host-form-card.tsx';
 import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
@@ -130,7 +130,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
         </HostFormCard>
       </SettingsSection>
       <SettingsSection title={t('profile.basic')}>
-        <HostFormCard>
+        <FormRows>
           <InlineField
             label={t('profile.profileName')}
             required
@@ -138,7 +138,6 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.name}
             onChangeText={(name) => change({ name })}
           />
-          <HostFormCardDivider />
           <InlineField
             label={t('profile.apiUrl')}
             required
@@ -149,33 +148,28 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             onChangeText={(baseUrl) => change({ baseUrl })}
           />
           {!isOfficial && (
-            <>
-              <HostFormCardDivider />
-              <InlineField
-                label="API Key"
-                required={needsAPIKey(profile)}
-                secureTextEntry
-                placeholder={needsAPIKey(profile) ? 'sk-...' : t('profile.optional')}
-                value={profile.apiKey}
-                onChangeText={(apiKey) => change({ apiKey })}
-              />
-            </>
+            <InlineField
+              label="API Key"
+              required={needsAPIKey(profile)}
+              secureTextEntry
+              placeholder={needsAPIKey(profile) ? 'sk-...' : t('profile.optional')}
+              value={profile.apiKey}
+              onChangeText={(apiKey) => change({ apiKey })}
+            />
           )}
-          <HostFormCardDivider />
           <SegmentedSettingRow
             label={t('profile.apiType')}
             value={profile.apiType}
             options={apiTypes}
             onChange={(apiType) => setProfile(withAPIType(profile, apiType))}
           />
-          <HostFormCardDivider />
           <SelectionFieldRow
             label={t('profile.model')}
             required
             value={profile.model || t('profile.notSelected')}
             onPress={() => setIsChoosingModel(true)}
           />
-        </HostFormCard>
+        </FormRows>
       </SettingsSection>
       {!isAnthropic && (
         <SettingsSection title={t('profile.requestParameters')}>
@@ -188,7 +182,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
         </SettingsSection>
       )}
       <SettingsSection title={t('profile.advanced')}>
-        <HostFormCard>
+        <FormRows>
           <InlineNumberField
             label={t('profile.contextWindow')}
             hint={t('profile.contextWindowHint')}
@@ -199,20 +193,16 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.contextWindow}
             onValueChange={(contextWindow) => change({ contextWindow })}
           />
-          <HostFormCardDivider />
           {isAnthropic && (
-            <>
-              <InlineNumberField
-                label={t('profile.maxOutputTokens')}
-                integer
-                min={1}
-                max={AI_MAX_OUTPUT_TOKENS}
-                placeholder="4096"
-                value={profile.maxOutputTokens}
-                onValueChange={(maxOutputTokens) => change({ maxOutputTokens })}
-              />
-              <HostFormCardDivider />
-            </>
+            <InlineNumberField
+              label={t('profile.maxOutputTokens')}
+              integer
+              min={1}
+              max={AI_MAX_OUTPUT_TOKENS}
+              placeholder="4096"
+              value={profile.maxOutputTokens}
+              onValueChange={(maxOutputTokens) => change({ maxOutputTokens })}
+            />
           )}
           <InlineNumberField
             label={t('profile.maxRetries')}
@@ -223,14 +213,12 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.maxRetries}
             onValueChange={(maxRetries) => change({ maxRetries })}
           />
-          <HostFormCardDivider />
           <InlineField
             label="User-Agent"
             placeholder={t('profile.clientDefault')}
             value={profile.userAgent}
             onChangeText={(userAgent) => change({ userAgent })}
           />
-          <HostFormCardDivider />
           <InlineField
             label={t('profile.httpProxy')}
             inputMode="url"
@@ -238,7 +226,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.httpProxy}
             onChangeText={(httpProxy) => change({ httpProxy })}
           />
-        </HostFormCard>
+        </FormRows>
       </SettingsSection>
       <ModelsSheet
         visible={isChoosingModel}

@@ -11,7 +11,7 @@ import { Screen } from '#ui/controls/screen.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { toast } from '#ui/controls/toast.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { FormRows, HostFormCard } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import type { AISettings } from './ai-settings.ts';
@@ -58,18 +58,17 @@ function Sections({ settings, change }: { settings: AISettings; change: ChangeAI
       <ProfilesSection settings={settings} change={change} />
       <PolicySection settings={settings} change={change} />
       <SettingsSection title={t('settings.context')}>
-        <HostFormCard>
+        <FormRows>
           <SettingsToggleRow
             title={t('settings.includeHostRemark')}
             value={settings.includeHostRemark}
             onValueChange={(includeHostRemark) => change(() => ({ includeHostRemark }))}
           />
-          <HostFormCardDivider />
           <SystemPromptSetting
             value={settings.customSystemPrompt}
             onChange={(customSystemPrompt) => change(() => ({ customSystemPrompt }))}
           />
-        </HostFormCard>
+        </FormRows>
       </SettingsSection>
       <HistorySection />
     </>

@@ -1,9 +1,9 @@
-import { Fragment, useState } from 'react';
+import { useState } from 'react';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { HostFormCard, HostFormCardDivider } from './host-form-card.tsx';
+import { FormRows } from './host-form-card.tsx';
 import { HostFormPickerOptionRow } from './host-form-picker-option-row.tsx';
 
 export interface FieldOption {
@@ -45,18 +45,16 @@ export function OptionField({ label, options, value, onChange }: OptionFieldProp
         }}
         onClose={close}
       >
-        <HostFormCard>
-          {options.map((option, index) => (
-            <Fragment key={option.value}>
-              {index > 0 && <HostFormCardDivider />}
-              <HostFormPickerOptionRow
-                label={option.label}
-                selected={option.value === choice}
-                onPress={() => setChoice(option.value)}
-              />
-            </Fragment>
+        <FormRows>
+          {options.map((option) => (
+            <HostFormPickerOptionRow
+              key={option.value}
+              label={option.label}
+              selected={option.value === choice}
+              onPress={() => setChoice(option.value)}
+            />
           ))}
-        </HostFormCard>
+        </FormRows>
       </FormSheet>
     </>
   );

@@ -8,7 +8,7 @@ import { isCancelledError } from '#core/errors/translate-error.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { Input } from '#ui/controls/form-input.tsx';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
@@ -33,12 +33,9 @@ export function ModelsSheet({ visible, profile, onSave, onClose }: ModelsSheetPr
   const { model, models } = profile;
   const [draft, setDraft] = useFreshState<Models>(visible, { model, models });
   return (
-    <FormSheet
+    <DoneSheet
       visible={visible}
       title={t('profile.model')}
-      saveLabel={common('actions.done')}
-      saveActionVariant="done"
-      canSave
       onSave={() => {
         onSave(draft);
         onClose();
@@ -77,7 +74,7 @@ export function ModelsSheet({ visible, profile, onSave, onClose }: ModelsSheetPr
         </GroupedSection>
         <Text className={styles.hint}>{t('profile.modelHint')}</Text>
       </SettingsSection>
-    </FormSheet>
+    </DoneSheet>
   );
 }
 

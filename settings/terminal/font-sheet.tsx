@@ -11,7 +11,7 @@ import type { TerminalPreferences } from '#session/terminal-preferences/terminal
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { useRunning } from '#ui/alerts/use-running.ts';
 import { Button } from '#ui/controls/button.tsx';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -50,7 +50,6 @@ export function FontSheet({
   onClose,
 }: FontSheetProps) {
   const { t } = useTranslation('settings');
-  const { t: common } = useTranslation('common');
   const [choice, setChoice] = useFreshState(visible, value);
   const { running, run } = useRunning();
   const isImporting = running !== null;
@@ -82,12 +81,9 @@ export function FontSheet({
     />
   );
   return (
-    <FormSheet
+    <DoneSheet
       visible={visible}
       title={t('terminal.terminalFont')}
-      saveLabel={common('actions.done')}
-      saveActionVariant="done"
-      canSave
       onSave={() => (choice === value ? onClose() : onChoose({ fontFamily: choice }))}
       onClose={onClose}
     >
@@ -125,7 +121,7 @@ export function FontSheet({
         />
         <Text className={styles.note}>{t('terminal.fontSupport')}</Text>
       </div>
-    </FormSheet>
+    </DoneSheet>
   );
 }
 

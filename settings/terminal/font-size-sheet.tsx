@@ -5,7 +5,7 @@ import {
   type TerminalPreferences,
 } from '#session/terminal-preferences/terminal-preferences.ts';
 import { Button } from '#ui/controls/button.tsx';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { NativeSlider } from '#ui/controls/native-slider.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -27,7 +27,6 @@ interface FontSizeSheetProps {
 
 export function FontSizeSheet({ visible, value, fontFamily, theme, onChoose, onClose }: FontSizeSheetProps) {
   const { t } = useTranslation('settings');
-  const { t: common } = useTranslation('common');
   const [size, setSize] = useFreshState(visible, value);
   const line = (text: string, color: string) => (
     <span style={{ color }} className={styles.line}>
@@ -35,12 +34,9 @@ export function FontSizeSheet({ visible, value, fontFamily, theme, onChoose, onC
     </span>
   );
   return (
-    <FormSheet
+    <DoneSheet
       visible={visible}
       title={t('terminal.fontSize')}
-      saveLabel={common('actions.done')}
-      saveActionVariant="done"
-      canSave
       onSave={() => (size === value ? onClose() : onChoose({ fontSize: size }))}
       onClose={onClose}
     >
@@ -89,6 +85,6 @@ export function FontSizeSheet({ visible, value, fontFamily, theme, onChoose, onC
         disabled={size === standard}
         onClick={() => setSize(standard)}
       />
-    </FormSheet>
+    </DoneSheet>
   );
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -22,7 +22,6 @@ interface OptionFieldProps {
 /** A row of a form for one of a few fixed values, which a sheet lists. */
 export function OptionField({ label, options, value, onChange }: OptionFieldProps) {
   const { t } = useTranslation('hosts');
-  const { t: common } = useTranslation('common');
   const [isOpen, setIsOpen] = useState(false);
   const [choice, setChoice] = useFreshState(isOpen, value);
   const close = () => setIsOpen(false);
@@ -33,12 +32,9 @@ export function OptionField({ label, options, value, onChange }: OptionFieldProp
         value={options.find((option) => option.value === value)?.label ?? t('form.noSelection')}
         onPress={() => setIsOpen(true)}
       />
-      <FormSheet
+      <DoneSheet
         visible={isOpen}
         title={label}
-        saveLabel={common('actions.done')}
-        saveActionVariant="done"
-        canSave
         onSave={() => {
           onChange(choice);
           close();
@@ -55,7 +51,7 @@ export function OptionField({ label, options, value, onChange }: OptionFieldProp
             />
           ))}
         </FormRows>
-      </FormSheet>
+      </DoneSheet>
     </>
   );
 }

@@ -3,7 +3,7 @@ import { type AIMention, type AIMentionTarget, mentionKey } from '#hosts/assista
 import type { AssetSource } from '#hosts/host-list/asset-source.ts';
 import { AssetSourceSwitcher } from '#hosts/host-list/asset-source-switcher.tsx';
 import { HostPickerList } from '#hosts/host-picker/host-picker-list.tsx';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useMentionTargets } from './use-mention-targets.ts';
@@ -26,7 +26,6 @@ export function AIHostPickerSheet({
   onConfirm,
 }: AIHostPickerSheetProps) {
   const { t } = useTranslation('ai');
-  const { t: common } = useTranslation('common');
   const { local, zorvane, bastionLabel } = useMentionTargets(visible);
   const [chosenSource, setChosenSource] = useState<AssetSource>('local');
   const [query, setQuery] = useFreshState(visible, initialQuery);
@@ -49,7 +48,7 @@ export function AIHostPickerSheet({
   };
 
   return (
-    <FormSheet
+    <DoneSheet
       visible={visible}
       title={t('hostPicker.title')}
       headerCenter={
@@ -61,8 +60,6 @@ export function AIHostPickerSheet({
           />
         )
       }
-      saveLabel={common('actions.done')}
-      saveActionVariant="done"
       canSave={shown.targets !== null}
       onSave={() => onConfirm([...selected.values()])}
       onClose={onClose}
@@ -88,6 +85,6 @@ export function AIHostPickerSheet({
         }
         onToggle={toggle}
       />
-    </FormSheet>
+    </DoneSheet>
   );
 }

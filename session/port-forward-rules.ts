@@ -68,5 +68,5 @@ const numbered = (host: string | undefined) => (host === 'localhost' ? '127.0.0.
 const loopbackFor = (host: string | undefined) =>
   host === '0.0.0.0' ? '127.0.0.1' : host === '::' ? '::1' : null;
 
-const joinAddress = (host: string, port: number) =>
+export const joinAddress = (host: string, port: number | string): string =>
   host.includes(':') ? `[${host}]:${port}` : `${host}:${port}`;

@@ -1,7 +1,7 @@
-import type { AgentCommand, AgentStartRequest } from '#contract/ssh/agent.ts';
+import { isOfficialBuiltinProfile } from '#ai/settings/builtin-profile.ts';
+import type { AgentCommand, AgentSettings, AgentStartRequest } from '#contract/ssh/agent.ts';
 import { getOfficialAccessToken } from '#core/account/official-account-service.ts';
 import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
-import { usesOfficialService } from './uses-official-service.ts';
 
 /** These cost tokens, so the official service wants to know who sends them. */
 const commandsWithToken: AgentCommand['type'][] = ['prompt', 'retry_from_message', 'compact'];
@@ -25,4 +25,10 @@ export async function sendToEngineAgent(id: string, command: AgentCommand): Prom
 export async function closeEngineAgent(id: string): Promise<void> {
   official.delete(id);
   await getVelmoraNativeModule().closeAI(id);
+}
+
+/** For the chat, or for the reviews of its steps. */
+function usesOfficialService({ builtin, approvalReviewProfileId }: AgentSettings): boolean {
+  const ids = [builtin.activeProfileId, approvalReviewProfileId];
+  return builtin.profiles.some((profile) => ids.includes(profile.id) && isOfficialBuiltinProfile(profile));
 }

@@ -11,6 +11,7 @@ import { deleteAIConversation } from '#ai/conversations/delete-conversations.ts'
 import { i18n } from '#core/localization/i18n.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
+import { useRunning } from '#ui/alerts/use-running.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { NativeTextPrompt } from '#ui/controls/native-text-prompt.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
@@ -116,18 +117,10 @@ interface RenamePromptProps {
 function RenamePrompt({ conversation, colorScheme, onClose }: RenamePromptProps) {
   const { t } = useTranslation('ai');
   const { t: common } = useTranslation('common');
-  const [busy, setBusy] = useState(false);
-  const rename = async (text: string) => {
-    if (!conversation) return;
-    setBusy(true);
-    try {
-      await renameAIConversation(conversation.id, text);
-      onClose();
-    } catch (error) {
-      void showOperationError(t('history.renameTitle'), error);
-    } finally {
-      setBusy(false);
-    }
+  const { running, run } = useRunning();
+  const rename = async (id: string, text: string) => {
+    await renameAIConversation(id, text);
+    onClose();
   };
   return (
     <NativeTextPrompt
@@ -137,11 +130,13 @@ function RenamePrompt({ conversation, colorScheme, onClose }: RenamePromptProps)
       initialValue={conversation?.title ?? ''}
       cancelLabel={common('actions.cancel')}
       confirmLabel={common('actions.save')}
-      busy={busy}
+      busy={running !== null}
       {...(colorScheme && { colorScheme })}
       validate={(text) => text.trim() !== '' && text.trim().length <= longestTitle}
       onClose={onClose}
-      onSubmit={(text) => void rename(text)}
+      onSubmit={(text) =>
+        conversation && void run('rename', t('history.renameTitle'), () => rename(conversation.id, text))
+      }
     />
   );
 }

@@ -13,13 +13,12 @@ import { ChoiceSetting } from '#ai/settings/choice-setting.tsx';
 import { builtinProviderPresets, getBuiltinPreset } from '#ai/settings/provider-presets.ts';
 import { SettingsSection } from '#ai/settings/settings-section.tsx';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
-import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { FormRows, HostFormCard } from '#ui/form/host-form-card.tsx';
 import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
@@ -40,7 +39,6 @@ import { RequestParametersField } from './request-parameters-field.tsx';
 /** A provider of models, new or stored. */
 export function AIProfileScreen() {
   const { t } = useTranslation('ai');
-  const { t: common } = useTranslation('common');
   const { mode, profileId } = useParameters<'/ai-profile'>();
   const [added] = useState(() => newProfile('openai', crypto.randomUUID()));
   if (mode === 'add') return <ProfileForm stored={added} settings={null} />;
@@ -50,14 +48,7 @@ export function AIProfileScreen() {
       title={t('profile.editTitle')}
       loadingLabel={t('profile.loading')}
       failureTitle={t('settings.alerts.readFailed')}
-      missing={
-        <EmptyState
-          title={t('profile.missingTitle')}
-          description={t('profile.missingDescription')}
-          actionLabel={common('actions.back')}
-          onAction={navigation.back}
-        />
-      }
+      missing={{ title: t('profile.missingTitle'), description: t('profile.missingDescription') }}
       read={async () => {
         const settings = await readAISettings(profileId);
         const stored = settings.builtin.profiles.find(({ id }) => id === profileId);
@@ -139,7 +130,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
         </HostFormCard>
       </SettingsSection>
       <SettingsSection title={t('profile.basic')}>
-        <HostFormCard>
+        <FormRows>
           <InlineField
             label={t('profile.profileName')}
             required
@@ -147,7 +138,6 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.name}
             onChangeText={(name) => change({ name })}
           />
-          <HostFormCardDivider />
           <InlineField
             label={t('profile.apiUrl')}
             required
@@ -158,33 +148,28 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             onChangeText={(baseUrl) => change({ baseUrl })}
           />
           {!isOfficial && (
-            <>
-              <HostFormCardDivider />
-              <InlineField
-                label="API Key"
-                required={needsAPIKey(profile)}
-                secureTextEntry
-                placeholder={needsAPIKey(profile) ? 'sk-...' : t('profile.optional')}
-                value={profile.apiKey}
-                onChangeText={(apiKey) => change({ apiKey })}
-              />
-            </>
+            <InlineField
+              label="API Key"
+              required={needsAPIKey(profile)}
+              secureTextEntry
+              placeholder={needsAPIKey(profile) ? 'sk-...' : t('profile.optional')}
+              value={profile.apiKey}
+              onChangeText={(apiKey) => change({ apiKey })}
+            />
           )}
-          <HostFormCardDivider />
           <SegmentedSettingRow
             label={t('profile.apiType')}
             value={profile.apiType}
             options={apiTypes}
             onChange={(apiType) => setProfile(withAPIType(profile, apiType))}
           />
-          <HostFormCardDivider />
           <SelectionFieldRow
             label={t('profile.model')}
             required
             value={profile.model || t('profile.notSelected')}
             onPress={() => setIsChoosingModel(true)}
           />
-        </HostFormCard>
+        </FormRows>
       </SettingsSection>
       {!isAnthropic && (
         <SettingsSection title={t('profile.requestParameters')}>
@@ -197,7 +182,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
         </SettingsSection>
       )}
       <SettingsSection title={t('profile.advanced')}>
-        <HostFormCard>
+        <FormRows>
           <InlineNumberField
             label={t('profile.contextWindow')}
             hint={t('profile.contextWindowHint')}
@@ -208,20 +193,16 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.contextWindow}
             onValueChange={(contextWindow) => change({ contextWindow })}
           />
-          <HostFormCardDivider />
           {isAnthropic && (
-            <>
-              <InlineNumberField
-                label={t('profile.maxOutputTokens')}
-                integer
-                min={1}
-                max={AI_MAX_OUTPUT_TOKENS}
-                placeholder="4096"
-                value={profile.maxOutputTokens}
-                onValueChange={(maxOutputTokens) => change({ maxOutputTokens })}
-              />
-              <HostFormCardDivider />
-            </>
+            <InlineNumberField
+              label={t('profile.maxOutputTokens')}
+              integer
+              min={1}
+              max={AI_MAX_OUTPUT_TOKENS}
+              placeholder="4096"
+              value={profile.maxOutputTokens}
+              onValueChange={(maxOutputTokens) => change({ maxOutputTokens })}
+            />
           )}
           <InlineNumberField
             label={t('profile.maxRetries')}
@@ -232,14 +213,12 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.maxRetries}
             onValueChange={(maxRetries) => change({ maxRetries })}
           />
-          <HostFormCardDivider />
           <InlineField
             label="User-Agent"
             placeholder={t('profile.clientDefault')}
             value={profile.userAgent}
             onChangeText={(userAgent) => change({ userAgent })}
           />
-          <HostFormCardDivider />
           <InlineField
             label={t('profile.httpProxy')}
             inputMode="url"
@@ -247,7 +226,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.httpProxy}
             onChangeText={(httpProxy) => change({ httpProxy })}
           />
-        </HostFormCard>
+        </FormRows>
       </SettingsSection>
       <ModelsSheet
         visible={isChoosingModel}

@@ -8,11 +8,12 @@ import { isCancelledError } from '#core/errors/translate-error.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { Input } from '#ui/controls/form-input.tsx';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './models-sheet.module.css';
@@ -29,19 +30,12 @@ interface ModelsSheetProps {
 export function ModelsSheet({ visible, profile, onSave, onClose }: ModelsSheetProps) {
   const { t } = useTranslation('ai');
   const { t: common } = useTranslation('common');
-  const [draft, setDraft] = useState<Models>(profile);
-  const [wasVisible, setWasVisible] = useState(false);
-  if (visible !== wasVisible) {
-    setWasVisible(visible);
-    if (visible) setDraft({ model: profile.model, models: profile.models });
-  }
+  const { model, models } = profile;
+  const [draft, setDraft] = useFreshState<Models>(visible, { model, models });
   return (
-    <FormSheet
+    <DoneSheet
       visible={visible}
       title={t('profile.model')}
-      saveLabel={common('actions.done')}
-      saveActionVariant="done"
-      canSave
       onSave={() => {
         onSave(draft);
         onClose();
@@ -80,7 +74,7 @@ export function ModelsSheet({ visible, profile, onSave, onClose }: ModelsSheetPr
         </GroupedSection>
         <Text className={styles.hint}>{t('profile.modelHint')}</Text>
       </SettingsSection>
-    </FormSheet>
+    </DoneSheet>
   );
 }
 

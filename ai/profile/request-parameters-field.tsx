@@ -1,4 +1,4 @@
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useForm } from '#ui/form/use-form.ts';
@@ -15,7 +15,6 @@ interface RequestParametersFieldProps {
 /** What every request carries besides the usual, as JSON. */
 export function RequestParametersField({ value, onChange }: RequestParametersFieldProps) {
   const { t } = useTranslation('ai');
-  const { t: common } = useTranslation('common');
   const form = useForm<{ text: string | null }>({ text: null }, { part: 'request-parameters' });
   const { text } = form.draft;
   const close = () => form.begin({ text: null });
@@ -31,12 +30,10 @@ export function RequestParametersField({ value, onChange }: RequestParametersFie
         }
         onPress={() => form.begin({ text: JSON.stringify(value, null, 2) })}
       />
-      <FormSheet
+      <DoneSheet
         visible={text !== null}
         title={title}
         form={form}
-        saveLabel={common('actions.done')}
-        saveActionVariant="done"
         canSave={body !== null}
         onSave={() => {
           if (body) onChange(body);
@@ -54,7 +51,7 @@ export function RequestParametersField({ value, onChange }: RequestParametersFie
         <Text className={body ? styles.hint : styles.invalid} role="status">
           {t(body ? 'profile.requestParametersHint' : 'profile.requestParametersInvalid')}
         </Text>
-      </FormSheet>
+      </DoneSheet>
     </>
   );
 }

@@ -1,9 +1,8 @@
 import { Trash2 } from 'lucide-react';
-import { useState } from 'react';
 import { clearAllAIConversations } from '#ai/conversations/delete-conversations.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
-import { showOperationError } from '#ui/alerts/show-operation-error.ts';
+import { useRunning } from '#ui/alerts/use-running.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
@@ -12,7 +11,7 @@ import { Screen } from '#ui/controls/screen.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { toast } from '#ui/controls/toast.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { FormRows, HostFormCard } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import type { AISettings } from './ai-settings.ts';
@@ -59,18 +58,17 @@ function Sections({ settings, change }: { settings: AISettings; change: ChangeAI
       <ProfilesSection settings={settings} change={change} />
       <PolicySection settings={settings} change={change} />
       <SettingsSection title={t('settings.context')}>
-        <HostFormCard>
+        <FormRows>
           <SettingsToggleRow
             title={t('settings.includeHostRemark')}
             value={settings.includeHostRemark}
             onValueChange={(includeHostRemark) => change(() => ({ includeHostRemark }))}
           />
-          <HostFormCardDivider />
           <SystemPromptSetting
             value={settings.customSystemPrompt}
             onChange={(customSystemPrompt) => change(() => ({ customSystemPrompt }))}
           />
-        </HostFormCard>
+        </FormRows>
       </SettingsSection>
       <HistorySection />
     </>
@@ -92,7 +90,7 @@ async function enable(enabled: boolean, isAccepted: boolean, change: ChangeAISet
 
 function HistorySection() {
   const { t } = useTranslation('ai');
-  const [clearing, setClearing] = useState(false);
+  const { running, run } = useRunning();
   const clear = async () => {
     const isSure = await confirmAction({
       title: t('settings.alerts.clearHistoryTitle'),
@@ -100,15 +98,10 @@ function HistorySection() {
       confirmLabel: t('settings.clearHistory'),
     });
     if (!isSure) return;
-    setClearing(true);
-    try {
+    await run('clear', t('settings.alerts.clearHistoryFailed'), async () => {
       await clearAllAIConversations();
       toast.success(t('settings.clearHistorySuccess'));
-    } catch (error) {
-      void showOperationError(t('settings.alerts.clearHistoryFailed'), error);
-    } finally {
-      setClearing(false);
-    }
+    });
   };
   return (
     <SettingsSection title={t('settings.history')}>
@@ -119,7 +112,7 @@ function HistorySection() {
           showChevron={false}
           title={t('settings.clearHistoryTitle')}
           subtitle={t('settings.clearHistoryHint')}
-          busy={clearing}
+          busy={running !== null}
           onPress={() => void clear()}
         />
       </GroupedSection>

@@ -1,8 +1,8 @@
-import { Fragment, type ReactNode, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { FormRows } from '#ui/form/host-form-card.tsx';
 import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import styles from './ai-settings.module.css';
 
@@ -45,23 +45,21 @@ export function ChoiceSetting<Value extends string>({
       {chosen?.detail && <Text className={styles.hint}>{chosen.detail}</Text>}
       <FormSheet visible={isOpen} title={label} showSaveAction={false} onClose={close}>
         {note && <Text className={styles.note}>{note}</Text>}
-        <HostFormCard>
-          {options.map((option, index) => (
-            <Fragment key={option.value}>
-              {index > 0 && <HostFormCardDivider />}
-              <HostFormPickerOptionRow
-                label={option.label}
-                {...(option.isWarning && { labelStyle: { color: 'var(--warning-text)' } })}
-                detail={option.detail}
-                selected={option.value === value}
-                onPress={() => {
-                  onChange(option.value);
-                  close();
-                }}
-              />
-            </Fragment>
+        <FormRows>
+          {options.map((option) => (
+            <HostFormPickerOptionRow
+              key={option.value}
+              label={option.label}
+              {...(option.isWarning && { labelStyle: { color: 'var(--warning-text)' } })}
+              detail={option.detail}
+              selected={option.value === value}
+              onPress={() => {
+                onChange(option.value);
+                close();
+              }}
+            />
           ))}
-        </HostFormCard>
+        </FormRows>
       </FormSheet>
     </>
   );

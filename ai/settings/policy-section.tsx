@@ -1,5 +1,5 @@
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { FormRows, HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { type AISettings, aiSettingLimits, getActiveBuiltinProfile } from './ai-settings.ts';
 import { ChoiceSetting } from './choice-setting.tsx';
@@ -38,7 +38,7 @@ export function PolicySection({ settings, change }: PolicySectionProps) {
           onChange={(displayLevel) => change(() => ({ displayLevel }))}
         />
       </HostFormCard>
-      <HostFormCard>
+      <FormRows>
         <InlineNumberField
           label={t('settings.maxIterations')}
           hint={t('settings.maxIterationsHint')}
@@ -49,7 +49,6 @@ export function PolicySection({ settings, change }: PolicySectionProps) {
           value={settings.maxIterations}
           onValueChange={(maxIterations) => change(() => ({ maxIterations }))}
         />
-        <HostFormCardDivider />
         <ChoiceSetting
           label={t('settings.commandConfirmation')}
           value={confirmMode}
@@ -61,13 +60,7 @@ export function PolicySection({ settings, change }: PolicySectionProps) {
           }))}
           onChange={(mode) => change(() => ({ confirmMode: mode }))}
         />
-        {confirmMode === 'auto_review' && (
-          <>
-            <HostFormCardDivider />
-            <ReviewSettings settings={settings} change={change} />
-          </>
-        )}
-        <HostFormCardDivider />
+        {confirmMode === 'auto_review' && <ReviewSettings settings={settings} change={change} />}
         <InlineNumberField
           label={t('settings.commandTimeout')}
           integer
@@ -77,7 +70,6 @@ export function PolicySection({ settings, change }: PolicySectionProps) {
           value={settings.commandTimeoutSecs}
           onValueChange={(commandTimeoutSecs) => change(() => ({ commandTimeoutSecs }))}
         />
-        <HostFormCardDivider />
         <InlineNumberField
           label={t('settings.recentOutputLines')}
           integer
@@ -87,7 +79,7 @@ export function PolicySection({ settings, change }: PolicySectionProps) {
           value={settings.recentOutputLines}
           onValueChange={(recentOutputLines) => change(() => ({ recentOutputLines }))}
         />
-      </HostFormCard>
+      </FormRows>
     </SettingsSection>
   );
 }

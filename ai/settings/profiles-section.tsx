@@ -1,9 +1,8 @@
 import { Plus } from 'lucide-react';
-import { useState } from 'react';
 import { testAIProfile } from '#ai/agent/test-ai-profile.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
-import { showOperationError } from '#ui/alerts/show-operation-error.ts';
+import { useRunning } from '#ui/alerts/use-running.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -28,22 +27,16 @@ interface ProfilesSectionProps {
 export function ProfilesSection({ settings, change }: ProfilesSectionProps) {
   const { t } = useTranslation('ai');
   const { t: common } = useTranslation('common');
-  const [testedId, setTestedId] = useState<string | null>(null);
+  const { running: testedId, run } = useRunning();
   const profiles = offeredProfiles(settings);
   const { activeProfileId } = settings.builtin;
   const add = () => navigation.push('/ai-profile', { mode: 'add' });
 
-  const test = async (profile: BuiltinProfile) => {
-    setTestedId(profile.id);
-    try {
+  const test = (profile: BuiltinProfile) =>
+    run(profile.id, t('settings.alerts.connectionFailed'), async () => {
       const description = await testAIProfile(profile, settings.commandTimeoutSecs);
       toast.success(i18n.t('ai:settings.connectionSuccess'), { description });
-    } catch (error) {
-      void showOperationError(i18n.t('ai:settings.alerts.connectionFailed'), error);
-    } finally {
-      setTestedId(null);
-    }
-  };
+    });
 
   return (
     <SettingsSection

@@ -1,5 +1,5 @@
 import { TextArea } from '#ui/controls/form-input.tsx';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useForm } from '#ui/form/use-form.ts';
@@ -15,7 +15,6 @@ interface SystemPromptSettingProps {
 /** What the assistant always has to know. */
 export function SystemPromptSetting({ value, onChange }: SystemPromptSettingProps) {
   const { t } = useTranslation('ai');
-  const { t: common } = useTranslation('common');
   const form = useForm<{ text: string | null }>({ text: null }, { part: 'system-prompt' });
   const { text } = form.draft;
   const close = () => form.begin({ text: null });
@@ -27,13 +26,10 @@ export function SystemPromptSetting({ value, onChange }: SystemPromptSettingProp
         value={value.trim() ? t('settings.characters', { count: value.length }) : t('settings.notSet')}
         onPress={() => form.begin({ text: value })}
       />
-      <FormSheet
+      <DoneSheet
         visible={text !== null}
         title={title}
         form={form}
-        saveLabel={common('actions.done')}
-        saveActionVariant="done"
-        canSave
         onSave={() => {
           onChange(text ?? '');
           close();
@@ -52,7 +48,7 @@ export function SystemPromptSetting({ value, onChange }: SystemPromptSettingProp
         <Text className={styles.counter}>
           {text?.length ?? 0} / {AI_CUSTOM_SYSTEM_PROMPT_MAX}
         </Text>
-      </FormSheet>
+      </DoneSheet>
     </>
   );
 }

@@ -1,6 +1,7 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { SSHKeyType } from '#contract/ssh/keys.ts';
 import { type PayloadRow, parsePayload } from '#core/database/payload.ts';
+import { writeRecord } from '#core/database/write-record.ts';
 import { AppError } from '#core/errors/app-error.ts';
 
 /** A login that hosts refer to. Fields that newer clients have added are kept. */
@@ -30,12 +31,6 @@ export async function requireCredential(handle: DatabaseHandle, id = ''): Promis
 }
 
 export async function writeCredential(handle: DatabaseHandle, credential: Credential): Promise<void> {
-  const { id, name, username, authType, createdAt, updatedAt } = credential;
-  await handle.run(
-    `INSERT INTO credentials (id, name, username, authType, createdAt, updatedAt, payload)
-     VALUES (?, ?, ?, ?, ?, ?, ?)
-     ON CONFLICT DO UPDATE SET name = excluded.name, username = excluded.username, authType = excluded.authType,
-       updatedAt = excluded.updatedAt, payload = excluded.payload`,
-    [id, name, username, authType, createdAt, updatedAt, JSON.stringify(credential)],
-  );
+  const { name, username, authType, createdAt, updatedAt } = credential;
+  await writeRecord(handle, 'credentials', credential, { name, username, authType, createdAt, updatedAt });
 }

@@ -17,6 +17,6 @@ export const replaceCredentials = (handle: DatabaseHandle, credentials: SyncedCr
       record,
       secrets: { password, privateKey, passphrase } as CredentialSecrets,
     })),
-    (credential) => writeCredential(handle, credential),
+    writeCredential,
     'all',
   );

@@ -24,11 +24,11 @@ export async function replaceRecords<Stored extends StoredRecord>(
   handle: DatabaseHandle,
   table: RecordTable,
   records: Stored[],
-  write: (record: Stored) => Promise<void>,
+  write: (handle: DatabaseHandle, record: Stored) => Promise<void>,
 ): Promise<void> {
   const { gone, changed } = await compare(handle, table, records);
   await Promise.all(gone.map((id) => handle.run(`DELETE FROM ${table} WHERE id = ?`, [id])));
-  await Promise.all(records.filter(({ id }) => changed.has(id)).map(write));
+  await Promise.all(records.filter(({ id }) => changed.has(id)).map((record) => write(handle, record)));
 }
 
 /** The same for records with secrets of their own. `rowFor` tells whether one without any has a row for them. */
@@ -37,7 +37,7 @@ export async function replaceSecretRecords<Stored extends StoredRecord, Field ex
   table: RecordTable,
   secretTable: SecretTable<Field>,
   records: { record: Stored; secrets: Secrets<Field> }[],
-  write: (record: Stored) => Promise<void>,
+  write: (handle: DatabaseHandle, record: Stored) => Promise<void>,
   rowFor: 'all' | 'those with secrets',
 ): Promise<void> {
   const [{ gone, changed }, stored] = await Promise.all([
@@ -57,7 +57,7 @@ export async function replaceSecretRecords<Stored extends StoredRecord, Field ex
   );
   await Promise.all(
     records.map(async ({ record, secrets }) => {
-      if (changed.has(record.id)) await write(record);
+      if (changed.has(record.id)) await write(handle, record);
       const before = stored?.get(record.id);
       const isSame =
         stored && secretTable.fields.every((field) => (before?.[field] ?? '') === (secrets[field] ?? ''));

@@ -1,5 +1,6 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { type PayloadRow, parsePayload, parsePayloads } from '#core/database/payload.ts';
+import { writeRecord } from '#core/database/write-record.ts';
 import type { Host, HostOptions, Optional } from './host.ts';
 
 /** As stored: what other clients left out is missing, and what newer ones have added is there. */
@@ -54,24 +55,9 @@ export async function listHostsInternal(handle: DatabaseHandle): Promise<Host[]>
 }
 
 export async function writeStoredHost(handle: DatabaseHandle, host: StoredHost): Promise<void> {
-  await handle.run(
-    `INSERT INTO hosts (id, name, address, port, groupId, orderIndex, createdAt, updatedAt, payload)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
-     ON CONFLICT DO UPDATE SET name = excluded.name, address = excluded.address, port = excluded.port,
-       groupId = excluded.groupId, orderIndex = excluded.orderIndex, updatedAt = excluded.updatedAt,
-       payload = excluded.payload`,
-    [
-      host.id,
-      host.name,
-      host.address,
-      host.port,
-      host.groupId ?? '',
-      host.orderIndex ?? 0,
-      host.createdAt,
-      host.updatedAt,
-      JSON.stringify(host),
-    ],
-  );
+  const { name, address, port, groupId, orderIndex, createdAt, updatedAt } = host;
+  const place = { groupId: groupId ?? '', orderIndex: orderIndex ?? 0 };
+  await writeRecord(handle, 'hosts', host, { name, address, port, ...place, createdAt, updatedAt });
 }
 
 /** Puts the hosts of all these groups behind those of another one, in their order. */

@@ -1,17 +1,12 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
+import type { HostKey } from '#contract/ssh/session.ts';
 import type { PayloadRow } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { writeRecord } from '#core/database/write-record.ts';
 
-/** A server key that the user has accepted. It stays on this device. */
-export interface KnownHost {
+/** A server key that the user has accepted, as the engine reported it. It stays on this device. */
+export interface KnownHost extends HostKey {
   id: string;
-  host: string;
-  port: number;
-  algorithm: string;
-  /** As the engine reported it: later connections compare with it. */
-  publicKey: string;
-  fingerprintSHA256: string;
-  fingerprintMD5: string;
   createdAt: number;
   updatedAt: number;
 }
@@ -27,20 +22,14 @@ export async function getKnownHost(host: string, port: number): Promise<KnownHos
 }
 
 /** Replaces the key that was accepted before. */
-export async function saveKnownHost(
-  accepted: Omit<KnownHost, 'id' | 'createdAt' | 'updatedAt'>,
-): Promise<KnownHost> {
+export async function saveKnownHost(accepted: HostKey): Promise<KnownHost> {
   const database = await openVelmoraDatabase();
   const id = knownHostId(accepted.host, accepted.port);
   const stored = await readKnownHost(database, id);
   const now = Date.now();
   const known: KnownHost = { ...accepted, id, createdAt: stored?.createdAt ?? now, updatedAt: now };
-  await database.run(
-    `INSERT INTO known_hosts (id, host, port, updatedAt, payload) VALUES (?, ?, ?, ?, ?)
-     ON CONFLICT DO UPDATE SET host = excluded.host, port = excluded.port, updatedAt = excluded.updatedAt,
-       payload = excluded.payload`,
-    [id, known.host, known.port, known.updatedAt, JSON.stringify(known)],
-  );
+  const { host, port, updatedAt } = known;
+  await writeRecord(database, 'known_hosts', known, { host, port, updatedAt });
   return known;
 }
 

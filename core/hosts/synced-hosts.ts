@@ -22,6 +22,6 @@ export const replaceHosts = (handle: DatabaseHandle, hosts: SyncedHost[]): Promi
       const { host: record, secrets } = splitSyncedHostSecrets(synced);
       return { record, secrets: secrets as Secrets<keyof HostSecrets> };
     }),
-    (host) => writeStoredHost(handle, host),
+    writeStoredHost,
     'those with secrets',
   );

@@ -1,5 +1,6 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { type PayloadRow, parsePayload, parsePayloads } from '#core/database/payload.ts';
+import { writeRecord } from '#core/database/write-record.ts';
 
 export interface NetworkProxy {
   id: string;
@@ -43,10 +44,7 @@ export async function writeNetworkProxy(handle: DatabaseHandle, proxy: StoredPro
   const name = passwordName(proxy.id);
   if (password) await handle.secrets.write(name, password);
   else if (password !== undefined) await handle.secrets.delete(name);
-  await handle.run(
-    'INSERT INTO network_proxies (id, payload) VALUES (?, ?) ON CONFLICT DO UPDATE SET payload = excluded.payload',
-    [proxy.id, JSON.stringify(record)],
-  );
+  await writeRecord(handle, 'network_proxies', record);
 }
 
 export async function deleteNetworkProxyInternal(handle: DatabaseHandle, id: string): Promise<void> {

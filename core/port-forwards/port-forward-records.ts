@@ -1,6 +1,7 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { PortForwardProxy, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import { type PayloadRow, parsePayload, parsePayloads } from '#core/database/payload.ts';
+import { writeRecord } from '#core/database/write-record.ts';
 
 /** A forward that the user has set up. Fields that newer clients have added are kept. */
 export interface PortForwardRule {
@@ -46,13 +47,8 @@ export async function getPortForwardInternal(
   return rule && completeRule(rule);
 }
 
-export async function writePortForward(handle: DatabaseHandle, rule: PortForwardRule): Promise<void> {
-  await handle.run(
-    `INSERT INTO port_forwards (id, updatedAt, payload) VALUES (?, ?, ?)
-     ON CONFLICT DO UPDATE SET updatedAt = excluded.updatedAt, payload = excluded.payload`,
-    [rule.id, rule.updatedAt, JSON.stringify(rule)],
-  );
-}
+export const writePortForward = (handle: DatabaseHandle, rule: PortForwardRule): Promise<void> =>
+  writeRecord(handle, 'port_forwards', rule, { updatedAt: rule.updatedAt });
 
 const emptyTarget: Partial<PortForwardRule> = { localPort: 0, remoteHost: '', remotePort: 0 };
 

@@ -1,5 +1,6 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { type PayloadRow, parsePayload, parsePayloads } from '#core/database/payload.ts';
+import { writeRecord } from '#core/database/write-record.ts';
 
 /** A saved command. Fields that newer clients have added are kept. */
 export interface Snippet {
@@ -45,24 +46,14 @@ export async function listSnippetGroupsInternal(handle: DatabaseHandle): Promise
 }
 
 export async function writeSnippet(handle: DatabaseHandle, snippet: Snippet): Promise<void> {
-  const { id, name, groupId, order, createdAt, updatedAt } = snippet;
-  await handle.run(
-    `INSERT INTO snippets (id, name, groupId, orderIndex, createdAt, updatedAt, payload)
-     VALUES (?, ?, ?, ?, ?, ?, ?)
-     ON CONFLICT DO UPDATE SET name = excluded.name, groupId = excluded.groupId, orderIndex = excluded.orderIndex,
-       updatedAt = excluded.updatedAt, payload = excluded.payload`,
-    [id, name, groupId ?? '', order ?? 0, createdAt, updatedAt, JSON.stringify(snippet)],
-  );
+  const { name, groupId, order, createdAt, updatedAt } = snippet;
+  const place = { groupId: groupId ?? '', orderIndex: order ?? 0 };
+  await writeRecord(handle, 'snippets', snippet, { name, ...place, createdAt, updatedAt });
 }
 
 export async function writeSnippetGroup(handle: DatabaseHandle, group: SnippetGroup): Promise<void> {
-  const { id, name, order, createdAt, updatedAt } = group;
-  await handle.run(
-    `INSERT INTO snippet_groups (id, name, orderIndex, createdAt, updatedAt, payload) VALUES (?, ?, ?, ?, ?, ?)
-     ON CONFLICT DO UPDATE SET name = excluded.name, orderIndex = excluded.orderIndex,
-       updatedAt = excluded.updatedAt, payload = excluded.payload`,
-    [id, name, order ?? 0, createdAt, updatedAt, JSON.stringify(group)],
-  );
+  const { name, order, createdAt, updatedAt } = group;
+  await writeRecord(handle, 'snippet_groups', group, { name, orderIndex: order ?? 0, createdAt, updatedAt });
 }
 
 /** The position behind the last snippet of a group. */

@@ -19,12 +19,7 @@ export function CredentialFormScreen() {
   if (kind === 'password') return <PasswordCredentialForm />;
   if (kind === 'generateKey') return <GenerateKeyCredentialForm />;
   if (kind === 'privateKey') return <PrivateKeyCredentialForm />;
-  return (
-    <Screen>
-      <NavigationBar title={t('title')} contentMaxWidth={680} onBack={navigation.back} />
-      <NoSuchCredential />
-    </Screen>
-  );
+  return <NoForm title={t('title')} why="missing" />;
 }
 
 function StoredCredentialForm({ id }: { id: string }) {
@@ -35,36 +30,39 @@ function StoredCredentialForm({ id }: { id: string }) {
       title={t('title')}
       loadingLabel={t('loading')}
       failureTitle={commonText('states.failed')}
-      missing={<NoSuchCredential />}
+      missing={{
+        title: t('missing.title'),
+        description: t('missing.description'),
+        actionLabel: t('missing.action'),
+      }}
       read={() => getCredential(id)}
     >
       {(credential) => {
         if (credential.authType === 'password') return <PasswordCredentialForm credential={credential} />;
         if (!isDesktopOnly(credential)) return <PrivateKeyCredentialForm credential={credential} />;
-        return (
-          <Screen>
-            <NavigationBar title={credential.name} contentMaxWidth={680} onBack={navigation.back} />
-            <EmptyState
-              title={t('unavailable.title')}
-              description={t('unavailable.description')}
-              actionLabel={t('missing.action')}
-              onAction={navigation.back}
-            />
-          </Screen>
-        );
+        return <NoForm title={credential.name} why="unavailable" />;
       }}
     </StoredRecordPage>
   );
 }
 
-function NoSuchCredential() {
+interface NoFormProps {
+  title: string;
+  why: 'missing' | 'unavailable';
+}
+
+/** In place of the form. */
+function NoForm({ title, why }: NoFormProps) {
   const { t } = useTranslation('credentials');
   return (
-    <EmptyState
-      title={t('missing.title')}
-      description={t('missing.description')}
-      actionLabel={t('missing.action')}
-      onAction={navigation.back}
-    />
+    <Screen>
+      <NavigationBar title={title} contentMaxWidth={680} onBack={navigation.back} />
+      <EmptyState
+        title={t(`${why}.title`)}
+        description={t(`${why}.description`)}
+        actionLabel={t('missing.action')}
+        onAction={navigation.back}
+      />
+    </Screen>
   );
 }

@@ -1,8 +1,9 @@
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import type { Credential } from '#core/credentials/credential-records.ts';
 import { listCredentials } from '#core/credentials/credential-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryRow } from '#ui/library/library-row.tsx';
@@ -39,12 +40,7 @@ export function CredentialPickerSheet({
   const { t: commonText } = useTranslation('common');
   const library = useLibraryData(listUsableCredentials);
   const isFitting = ({ authType }: Credential) => !onlyKeys || authType === 'privateKey';
-  const [query, setQuery] = useState('');
-  const [wasVisible, setWasVisible] = useState(visible);
-  if (visible !== wasVisible) {
-    setWasVisible(visible);
-    if (visible) setQuery('');
-  }
+  const [query, setQuery] = useFreshState(visible, '');
 
   const idsBeforeLeaving = useRef<ReadonlySet<string> | null>(null);
   useFocusEffect(() => {

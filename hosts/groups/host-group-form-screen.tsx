@@ -12,7 +12,6 @@ import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { GroupFormPage } from '#ui/library/group-form-page.tsx';
-import { MissingGroup } from '#ui/library/missing-group.tsx';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
@@ -29,7 +28,7 @@ export function HostGroupFormScreen() {
       title={t('groupManagement.editTitle')}
       loadingLabel={t('groupManagement.loading')}
       failureTitle={t('groupManagement.loadFailed')}
-      missing={<MissingGroup message={t('groupManagement.errors.groupNotFound')} />}
+      missing={{ title: t('groupManagement.errors.groupNotFound') }}
       read={async () => {
         const tree = await listHostGroups();
         const group = findHostGroup(tree, groupId);

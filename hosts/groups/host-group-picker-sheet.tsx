@@ -1,23 +1,13 @@
 import { useMemo } from 'react';
 import { createHostGroup } from '#core/hosts/host-group-store.host.ts';
 import { flattenHostGroupsToArray, type HostGroup } from '#core/hosts/host-group-tree.ts';
-import { useTranslation } from '#ui/language/use-translation.ts';
-import { GroupPickerSheet } from '#ui/library/group-picker-sheet.tsx';
+import { GroupPickerSheet, type GroupPickerSheetProps } from '#ui/library/group-picker-sheet.tsx';
 
-interface HostGroupPickerSheetProps {
-  visible: boolean;
-  title: string;
-  /** The choice of no group. */
-  rootLabel: string;
+interface HostGroupPickerSheetProps extends Omit<GroupPickerSheetProps, 'of' | 'options' | 'onCreate'> {
   groups: readonly HostGroup[];
-  /** Empty: no group. */
-  selectedGroupId: string;
   excludedGroupIds?: ReadonlySet<string>;
   /** Offers to make a group, which is then chosen. */
   canCreate?: boolean;
-  /** The owner closes the sheet. */
-  onSelect: (groupId: string) => void;
-  onClose: () => void;
 }
 
 export function HostGroupPickerSheet({
@@ -26,7 +16,6 @@ export function HostGroupPickerSheet({
   canCreate = false,
   ...sheet
 }: HostGroupPickerSheetProps) {
-  const { t } = useTranslation('hosts');
   const options = useMemo(
     () =>
       flattenHostGroupsToArray(groups)
@@ -37,15 +26,9 @@ export function HostGroupPickerSheet({
   return (
     <GroupPickerSheet
       {...sheet}
+      of="hosts"
       options={options}
       onCreate={canCreate ? async (name) => (await createHostGroup(name)).id : undefined}
-      texts={{
-        search: t('groupManagement.search'),
-        emptySearchTitle: t('groupManagement.emptySearchTitle'),
-        emptySearchDescription: t('groupManagement.emptySearchDescription'),
-        newGroup: t('groupManagement.actions.add'),
-        namePlaceholder: t('groupManagement.namePlaceholder'),
-      }}
     />
   );
 }

@@ -1,7 +1,7 @@
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { FormField } from '#ui/form/form-field.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { FormRows, HostFormCard } from '#ui/form/host-form-card.tsx';
 import { OptionField } from '#ui/form/option-field.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { withRestrictedShell } from './host-form-draft.ts';
@@ -24,7 +24,7 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
           placeholder="prod-web-01"
         />
       </HostFormCard>
-      <HostFormCard>
+      <FormRows>
         <OptionField
           label={t('form.backspace')}
           options={[
@@ -35,20 +35,17 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
           onChange={(backspaceMode) => change({ backspaceMode })}
         />
         {draft.protocol !== 'serial' && (
-          <>
-            <HostFormCardDivider />
-            <OptionField
-              label={t('form.encoding')}
-              options={[
-                { value: 'utf-8', label: 'UTF-8' },
-                { value: 'gbk', label: 'GBK' },
-              ]}
-              value={draft.encoding}
-              onChange={(encoding) => change({ encoding })}
-            />
-          </>
+          <OptionField
+            label={t('form.encoding')}
+            options={[
+              { value: 'utf-8', label: 'UTF-8' },
+              { value: 'gbk', label: 'GBK' },
+            ]}
+            value={draft.encoding}
+            onChange={(encoding) => change({ encoding })}
+          />
         )}
-      </HostFormCard>
+      </FormRows>
       {draft.protocol === 'ssh' && (
         <>
           <HostFormCard>
@@ -63,21 +60,20 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
             />
           </HostFormCard>
           <OneTimePasswordCard form={form} />
-          <HostFormCard>
+          <FormRows>
             <SettingsToggleRow
               title={t('form.restrictedShell')}
               subtitle={t('form.restrictedShellDesc')}
               value={draft.restrictedShell}
               onValueChange={(isRestricted) => change(withRestrictedShell(draft, isRestricted))}
             />
-            <HostFormCardDivider />
             <SettingsToggleRow
               title={t('form.sshKeepAlive')}
               value={draft.sshKeepAlive}
               disabled={draft.restrictedShell}
               onValueChange={(sshKeepAlive) => change({ sshKeepAlive })}
             />
-          </HostFormCard>
+          </FormRows>
           <FormField
             label={t('form.startupCommand')}
             value={draft.startupCommand}
@@ -134,13 +130,12 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
 function OneTimePasswordCard({ form: { draft, change, storedSecrets } }: { form: HostForm }) {
   const { t } = useTranslation('hosts');
   return (
-    <HostFormCard>
+    <FormRows>
       <SettingsToggleRow
         title={t('form.otpEnabled')}
         value={draft.otpEnabled}
         onValueChange={(otpEnabled) => change({ otpEnabled })}
       />
-      <HostFormCardDivider />
       <InlineField
         label={t('form.otpSecret')}
         required
@@ -150,7 +145,6 @@ function OneTimePasswordCard({ form: { draft, change, storedSecrets } }: { form:
         onChangeText={(otpSecret) => change({ otpSecret })}
         placeholder={t('form.otpSecretPlaceholder')}
       />
-      <HostFormCardDivider />
       <InlineField
         label={t('form.otpPrompt')}
         required
@@ -159,6 +153,6 @@ function OneTimePasswordCard({ form: { draft, change, storedSecrets } }: { form:
         onChangeText={(otpPrompt) => change({ otpPrompt })}
         placeholder={t('form.otpPromptPlaceholder')}
       />
-    </HostFormCard>
+    </FormRows>
   );
 }

@@ -3,7 +3,7 @@ import { i18n } from '#core/localization/i18n.ts';
 import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
 import { FormMessage } from '#ui/controls/form-message.tsx';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { HostFormOptionGroup } from '#ui/form/host-form-option-group.tsx';
 import { NoteBox } from '#ui/form/note-box.tsx';
@@ -37,7 +37,6 @@ export function HostConnectionSettingsSheet({
   onClose,
 }: HostConnectionSettingsSheetProps) {
   const { t } = useTranslation('hosts');
-  const { t: common } = useTranslation('common');
   const { t: proxyText } = useTranslation('networkProxies');
   const scroller = useRef<HTMLDivElement>(null);
   const { connectMode, proxyId, jumpHostIds } = value;
@@ -50,11 +49,9 @@ export function HostConnectionSettingsSheet({
   };
 
   return (
-    <FormSheet
+    <DoneSheet
       visible={visible}
       title={t('form.picker.connection')}
-      saveLabel={common('actions.done')}
-      saveActionVariant="done"
       canSave={connectMode !== 'jump' || jumpHosts.hosts !== null}
       onSave={problem ? () => setWasTried(true) : onSave}
       onClose={onClose}
@@ -97,7 +94,7 @@ export function HostConnectionSettingsSheet({
           />
         )}
       </PageScroll>
-    </FormSheet>
+    </DoneSheet>
   );
 
   function findProblem(): string | null {

@@ -1,5 +1,4 @@
 import { getHost } from '#core/hosts/host-store.host.ts';
-import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
@@ -19,14 +18,11 @@ export function HostFormRoute() {
       loadingLabel={t('routes.hostLoading')}
       failureTitle={t('routes.hostMissingTitle')}
       read={() => getHost(hostId)}
-      missing={
-        <EmptyState
-          title={t('routes.hostMissingTitle')}
-          description={t('routes.hostMissingDescription')}
-          actionLabel={t('routes.backToHosts')}
-          onAction={navigation.back}
-        />
-      }
+      missing={{
+        title: t('routes.hostMissingTitle'),
+        description: t('routes.hostMissingDescription'),
+        actionLabel: t('routes.backToHosts'),
+      }}
     >
       {(host) => <HostFormScreen host={host} onClose={navigation.back} />}
     </StoredRecordPage>

@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { CredentialPickerSheet } from '#hosts/credentials/credential-picker-sheet.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
+import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { FormRows } from '#ui/form/host-form-card.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { ChoiceRow } from './choice-row.tsx';
 import type { HostForm } from './use-host-form.ts';
 
 /** How the user signs in to an SSH server. */
@@ -14,29 +14,27 @@ export function HostLoginCard({ form }: { form: HostForm }) {
   const [isChoosing, setIsChoosing] = useState(false);
   const credential = credentials.find(({ id }) => id === draft.credentialId);
   return (
-    <HostFormCard>
-      <ChoiceRow
-        label={t('form.auth')}
-        value={draft.authMode}
-        onChange={(authMode) => change({ authMode })}
-        options={[
-          { value: 'manual', label: t('form.manual') },
-          { value: 'credential', label: t('form.credential') },
-          { value: 'passwordless', label: t('form.passwordless') },
-        ]}
-      />
-      <HostFormCardDivider />
-      <InlineField
-        label={t('form.username')}
-        value={draft.username}
-        onChangeText={(username) => change({ username })}
-        placeholder={
-          (draft.authMode === 'credential' && credential?.username) || t('form.usernamePlaceholder')
-        }
-      />
-      {draft.authMode === 'manual' && (
-        <>
-          <HostFormCardDivider />
+    <>
+      <FormRows>
+        <SegmentedSettingRow
+          label={t('form.auth')}
+          value={draft.authMode}
+          onChange={(authMode) => change({ authMode })}
+          options={[
+            { value: 'manual', label: t('form.manual') },
+            { value: 'credential', label: t('form.credential') },
+            { value: 'passwordless', label: t('form.passwordless') },
+          ]}
+        />
+        <InlineField
+          label={t('form.username')}
+          value={draft.username}
+          onChangeText={(username) => change({ username })}
+          placeholder={
+            (draft.authMode === 'credential' && credential?.username) || t('form.usernamePlaceholder')
+          }
+        />
+        {draft.authMode === 'manual' && (
           <InlineField
             label={t('form.password')}
             secureTextEntry
@@ -44,25 +42,22 @@ export function HostLoginCard({ form }: { form: HostForm }) {
             onChangeText={(password) => change({ password })}
             placeholder={t('form.optional')}
           />
-        </>
-      )}
-      {draft.authMode === 'credential' && (
-        <>
-          <HostFormCardDivider />
+        )}
+        {draft.authMode === 'credential' && (
           <SelectionFieldRow
             label={t('form.credentialField')}
             required
             value={credential?.name ?? t('form.noSelection')}
             onPress={() => setIsChoosing(true)}
           />
-        </>
-      )}
+        )}
+      </FormRows>
       <CredentialPickerSheet
         visible={isChoosing}
         selectedCredentialId={draft.credentialId}
         onSelect={form.takeCredential}
         onClose={() => setIsChoosing(false)}
       />
-    </HostFormCard>
+    </>
   );
 }

@@ -3,10 +3,10 @@ import { isAddress } from '#core/is-address.ts';
 import { isPort } from '#core/is-port.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
+import { FormRows } from '#ui/form/host-form-card.tsx';
 import { OptionField } from '#ui/form/option-field.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { ChoiceRow } from './choice-row.tsx';
 import { withAddress, withProtocol } from './host-form-draft.ts';
 import type { HostForm } from './use-host-form.ts';
 
@@ -20,7 +20,7 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
   const { t } = useTranslation('hosts');
   const { t: toolText } = useTranslation('tools');
   const protocol = (
-    <ChoiceRow
+    <SegmentedSettingRow
       inline
       label={t('form.protocol')}
       value={draft.protocol}
@@ -34,9 +34,8 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
   if (draft.protocol === 'serial') {
     return (
       <>
-        <HostFormCard>
+        <FormRows>
           {protocol}
-          <HostFormCardDivider />
           <InlineField
             label={t('form.serialPort')}
             required
@@ -44,7 +43,6 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
             onChangeText={(port) => change(withAddress(draft, 'serialPort', port))}
             placeholder={t('form.serialPortPlaceholder')}
           />
-          <HostFormCardDivider />
           <InlineNumberField
             label={t('form.serialBaudRate')}
             required
@@ -53,15 +51,14 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
             value={draft.serialBaudRate}
             onValueChange={(serialBaudRate) => change({ serialBaudRate })}
           />
-        </HostFormCard>
-        <HostFormCard>
+        </FormRows>
+        <FormRows>
           <OptionField
             label={t('form.serialDataBits')}
             options={asOptions('5', '6', '7', '8')}
             value={draft.serialDataBits}
             onChange={(serialDataBits) => change({ serialDataBits })}
           />
-          <HostFormCardDivider />
           <OptionField
             label={t('form.serialParity')}
             options={(['none', 'odd', 'even', 'mark', 'space'] as const).map((value) => ({
@@ -71,21 +68,19 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
             value={draft.serialParity}
             onChange={(serialParity) => change({ serialParity })}
           />
-          <HostFormCardDivider />
           <OptionField
             label={t('form.serialStopBits')}
             options={asOptions('1', '1.5', '2')}
             value={draft.serialStopBits}
             onChange={(serialStopBits) => change({ serialStopBits })}
           />
-        </HostFormCard>
+        </FormRows>
       </>
     );
   }
   return (
-    <HostFormCard>
+    <FormRows>
       {protocol}
-      <HostFormCardDivider />
       <InlineField
         label={t('form.host')}
         required
@@ -95,7 +90,6 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
         placeholder={t('form.hostPlaceholder')}
         inputMode="url"
       />
-      <HostFormCardDivider />
       <InlineField
         label={t('form.port')}
         required
@@ -105,7 +99,7 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
         placeholder={draft.protocol === 'telnet' ? '23' : '22'}
         inputMode="numeric"
       />
-    </HostFormCard>
+    </FormRows>
   );
 }
 

@@ -1,10 +1,10 @@
 import { Plus } from 'lucide-react';
-import { Fragment, type RefObject, useMemo, useState } from 'react';
+import { type RefObject, useMemo, useState } from 'react';
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { hostConnectionLabel } from '#hosts/host-list/host-target.ts';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { SearchField } from '#ui/controls/search-field.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { FormRows } from '#ui/form/host-form-card.tsx';
 import { HostFormOptionGroup } from '#ui/form/host-form-option-group.tsx';
 import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import { NoteBox } from '#ui/form/note-box.tsx';
@@ -47,7 +47,7 @@ export function JumpHostSettings({ scroller, jumpHosts, route, onChange }: JumpH
     <>
       <HostFormOptionGroup label={t('form.selectedJumpHosts')} required>
         {route.length === 0 && <NoteBox>{t('form.emptyJumpHostRoute')}</NoteBox>}
-        {route.length > 0 && <HostFormCard>{route.map(hop)}</HostFormCard>}
+        {route.length > 0 && <FormRows>{route.map(hop)}</FormRows>}
       </HostFormOptionGroup>
       {isSearched && (
         <SearchField value={query} onChangeText={setQuery} placeholder={t('form.picker.jumpHost')} />
@@ -81,17 +81,15 @@ export function JumpHostSettings({ scroller, jumpHosts, route, onChange }: JumpH
   function hop(id: string, index: number) {
     const host = byId.get(id);
     return (
-      <Fragment key={id}>
-        {index > 0 && <HostFormCardDivider />}
-        <JumpHostRouteRow
-          position={index + 1}
-          label={host?.name ?? t('form.unavailableJumpHost')}
-          detail={host ? detail(host) : t('form.unavailableJumpHostDescription', { id })}
-          isLast={index === route.length - 1}
-          onMove={(step) => onChange(moveJumpHostId(route, index, step))}
-          onRemove={() => onChange(route.filter((each) => each !== id))}
-        />
-      </Fragment>
+      <JumpHostRouteRow
+        key={id}
+        position={index + 1}
+        label={host?.name ?? t('form.unavailableJumpHost')}
+        detail={host ? detail(host) : t('form.unavailableJumpHostDescription', { id })}
+        isLast={index === route.length - 1}
+        onMove={(step) => onChange(moveJumpHostId(route, index, step))}
+        onRemove={() => onChange(route.filter((each) => each !== id))}
+      />
     );
   }
 }

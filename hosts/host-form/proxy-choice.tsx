@@ -1,7 +1,6 @@
-import { Fragment } from 'react';
 import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { Button } from '#ui/controls/button.tsx';
-import { HostFormCard, HostFormCardDivider } from '#ui/form/host-form-card.tsx';
+import { FormRows } from '#ui/form/host-form-card.tsx';
 import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import { NoteBox } from '#ui/form/note-box.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -19,19 +18,17 @@ export function ProxyChoice({ proxies, proxyId, onChange, onManage }: ProxyChoic
   return (
     <>
       {proxies.length > 0 ? (
-        <HostFormCard>
-          {proxies.map(({ id, name, type, address, port }, index) => (
-            <Fragment key={id}>
-              {index > 0 && <HostFormCardDivider />}
-              <HostFormPickerOptionRow
-                label={name}
-                detail={`${type.toUpperCase()} · ${address}:${port}`}
-                selected={id === proxyId}
-                onPress={() => onChange(id)}
-              />
-            </Fragment>
+        <FormRows>
+          {proxies.map(({ id, name, type, address, port }) => (
+            <HostFormPickerOptionRow
+              key={id}
+              label={name}
+              detail={`${type.toUpperCase()} · ${address}:${port}`}
+              selected={id === proxyId}
+              onPress={() => onChange(id)}
+            />
           ))}
-        </HostFormCard>
+        </FormRows>
       ) : (
         <NoteBox>{t('empty')}</NoteBox>
       )}

@@ -20,16 +20,10 @@ export function useStoredValue<Value>(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `orInitial` stays the one of the first call.
   useEffect(() => {
-    let isCurrent = true;
     readStoredValue(key)
       .catch(() => undefined)
-      .then((stored) => {
-        // Whatever the user has chosen meanwhile counts.
-        if (isCurrent) setValue((now) => now ?? orInitial(stored));
-      });
-    return () => {
-      isCurrent = false;
-    };
+      // Whatever the user has chosen meanwhile counts.
+      .then((stored) => setValue((now) => now ?? orInitial(stored)));
   }, [key]);
 
   const store = useCallback(

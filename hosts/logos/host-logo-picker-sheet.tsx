@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react';
-import { useState, useSyncExternalStore } from 'react';
+import { useSyncExternalStore } from 'react';
 import { Text } from '#ui/controls/text.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { FieldLabel } from '#ui/form/field-label.tsx';
 import { NoteBox } from '#ui/form/note-box.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -29,12 +30,7 @@ export function HostLogoPickerSheet({
   onClose,
 }: HostLogoPickerSheetProps) {
   const { t } = useTranslation('hosts');
-  const [query, setQuery] = useState('');
-  const [wasVisible, setWasVisible] = useState(visible);
-  if (visible !== wasVisible) {
-    setWasVisible(visible);
-    if (visible) setQuery('');
-  }
+  const [query, setQuery] = useFreshState(visible, '');
   // As one text, since a new list each time would never be the same as the last.
   const customNames = useSyncExternalStore(subscribeAssetLogoChanges, () =>
     listSyncedHostLogoNames().join('\n'),

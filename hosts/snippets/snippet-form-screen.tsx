@@ -3,7 +3,6 @@ import { listSnippetGroups } from '#core/snippets/snippet-group-store.host.ts';
 import type { Snippet } from '#core/snippets/snippet-records.ts';
 import { getSnippet, saveSnippet } from '#core/snippets/snippet-store.host.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
-import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
@@ -29,14 +28,11 @@ export function SnippetFormScreen() {
       title={t('form.editTitle')}
       loadingLabel={t('loading')}
       failureTitle={commonText('states.failed')}
-      missing={
-        <EmptyState
-          title={t('missing.title')}
-          description={t('missing.description')}
-          actionLabel={t('missing.action')}
-          onAction={navigation.back}
-        />
-      }
+      missing={{
+        title: t('missing.title'),
+        description: t('missing.description'),
+        actionLabel: t('missing.action'),
+      }}
       read={() => getSnippet(snippetId)}
     >
       {(snippet) => <SnippetForm snippet={snippet} />}

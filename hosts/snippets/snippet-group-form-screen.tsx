@@ -7,7 +7,6 @@ import type { SnippetGroup } from '#core/snippets/snippet-records.ts';
 import { useForm } from '#ui/form/use-form.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { GroupFormPage } from '#ui/library/group-form-page.tsx';
-import { MissingGroup } from '#ui/library/missing-group.tsx';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
 import { useParameters } from '#ui/navigation/screen.tsx';
 
@@ -22,7 +21,7 @@ export function SnippetGroupFormScreen() {
       title={t('groupManagement.editTitle')}
       loadingLabel={t('groupManagement.loading')}
       failureTitle={t('groupManagement.loadFailed')}
-      missing={<MissingGroup message={t('groupManagement.errors.groupNotFound')} />}
+      missing={{ title: t('groupManagement.errors.groupNotFound') }}
       read={() => getSnippetGroup(groupId)}
     >
       {(group) => <SnippetGroupForm group={group} />}

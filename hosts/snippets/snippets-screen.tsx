@@ -92,30 +92,22 @@ export function SnippetsScreen() {
   );
 }
 
+const waysToAdd = [
+  { path: '/snippet-form', title: 'actions.add', icon: SquareTerminal },
+  { path: '/snippet-group-form', title: 'groupManagement.actions.add', icon: FolderPlus },
+  { path: '/snippet-groups', title: 'groupManagement.actions.manage', icon: Folders },
+] as const;
+
 function SnippetAddMenu() {
   const { t } = useTranslation('snippets');
   return (
     <NativeActionMenu
-      actions={[
-        {
-          id: 'snippet',
-          title: t('actions.add'),
-          icon: SquareTerminal,
-          onPress: () => navigation.push('/snippet-form'),
-        },
-        {
-          id: 'group',
-          title: t('groupManagement.actions.add'),
-          icon: FolderPlus,
-          onPress: () => navigation.push('/snippet-group-form'),
-        },
-        {
-          id: 'manageGroups',
-          title: t('groupManagement.actions.manage'),
-          icon: Folders,
-          onPress: () => navigation.push('/snippet-groups'),
-        },
-      ]}
+      actions={waysToAdd.map(({ path, title, icon }) => ({
+        id: path,
+        title: t(title),
+        icon,
+        onPress: () => navigation.push(path),
+      }))}
     >
       <IconButton icon={Plus} appearance="plain" accessibilityLabel={t('actions.addMenu')} />
     </NativeActionMenu>

@@ -1,8 +1,6 @@
 import type { DeviceServices } from '#platform/device-services.ts';
 import { observeAppState } from './app-state.ts';
-import { browserClipboard } from './clipboard.ts';
 import { createFontRegistry } from './font-registry.ts';
-import { browserHaptics } from './haptics.ts';
 import { fileAddress } from './host-address.ts';
 import { createKeyboard } from './keyboard.ts';
 import { browserShare } from './share.ts';
@@ -19,8 +17,10 @@ export function createBrowserDevice({ alerts, pickers, askToOpen }: DrawnService
     alerts,
     pickers,
     share: browserShare,
-    clipboard: browserClipboard,
-    haptics: browserHaptics,
+    // A browser can't mark a text as sensitive.
+    clipboard: { write: (text) => navigator.clipboard.writeText(text) },
+    // Missing in some browsers.
+    haptics: { keyTap: () => void navigator.vibrate?.(10) },
     keyboard: createKeyboard(window.visualViewport),
     fonts: createFontRegistry(),
     inAppBrowser: createInAppBrowser(askToOpen),

@@ -1,5 +1,4 @@
-import { type TerminalFontId, terminalFontSize } from '#contract/terminal-view.ts';
-
+import { type TerminalViewProperties, terminalFontSize } from '#contract/terminal-view.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 import {
   numberIn,
@@ -16,16 +15,10 @@ import {
 } from '#session/keyword-highlight/keyword-highlight-settings.ts';
 import { normalizeTerminalFontFamily } from '#session/terminal-fonts/terminal-font-options.ts';
 
-export interface TerminalPreferences extends PreferencesElsewhere {
+export interface TerminalPreferences
+  extends PreferencesElsewhere,
+    Omit<TerminalViewProperties, 'shown' | 'editable' | 'theme'> {
   darkThemeId: string;
-  fontFamily: TerminalFontId;
-  fontSize: number;
-  /** Factor. */
-  lineHeight: number;
-  /** Lines above the screen. */
-  scrollback: number;
-  cursorStyle: 'block' | 'underline' | 'bar';
-  cursorBlink: boolean;
   autoDetectOS: boolean;
   showLatency: boolean;
   autoReconnect: boolean;

@@ -13,6 +13,7 @@ import {
 } from '#core/updates/update-channel.host.ts';
 import { showMessage } from '#ui/alerts/show-message.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
+import { useRunning } from '#ui/alerts/use-running.ts';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { askBeforeLeaving } from '#ui/navigation/ask-before-leaving.ts';
@@ -32,7 +33,7 @@ export function useAndroidUpdate() {
   const { t } = useTranslation('settings');
   const [isSupported, setIsSupported] = useState(false);
   const [channel, setChannel] = useState<UpdateChannel>('stable');
-  const [isChecking, setIsChecking] = useState(false);
+  const { running, run } = useRunning();
   const [found, setFound] = useState<Found | null>(null);
   const [phase, setPhase] = useState<AndroidUpdatePhase | null>(null);
   const [progress, setProgress] = useState(nothing);
@@ -62,21 +63,15 @@ export function useAndroidUpdate() {
     }
   };
 
-  const check = async () => {
-    setIsChecking(true);
-    try {
+  const check = () =>
+    run('check', t('version.alerts.checkFailed'), async () => {
       const release = await checkAndroidUpdate(channel);
       if (shownChannel.current !== channel) return;
       setFound(release && { release, prepared: null });
       if (release) return;
       const description = t('version.currentVersion', { version: currentAppVersion() });
       toast.success(t('version.upToDate'), { description });
-    } catch (error) {
-      void showOperationError(t('version.alerts.checkFailed'), error);
-    } finally {
-      setIsChecking(false);
-    }
-  };
+    });
 
   const install = async ({ release, prepared }: Found) => {
     setPhase('downloading');
@@ -105,7 +100,7 @@ export function useAndroidUpdate() {
   };
 
   return {
-    ...{ isSupported, channel, isChecking, found, phase, progress },
+    ...{ isSupported, channel, isChecking: running !== null, found, phase, progress },
     ...{ selectChannel, check, install },
     cancel: () => cancelling.current?.abort(),
   };

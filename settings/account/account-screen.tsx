@@ -11,6 +11,7 @@ import {
 import { SettingsPage } from '#settings/settings-page.tsx';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
+import { useRunning } from '#ui/alerts/use-running.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
@@ -82,19 +83,7 @@ function SignInRows() {
 
 function AccountActions() {
   const { t } = useTranslation('settings');
-  const [running, setRunning] = useState<'logout' | 'delete' | null>(null);
-  /** One at a time. */
-  const run = async (action: typeof running, failureTitle: string, work: () => Promise<unknown>) => {
-    setRunning(action);
-    try {
-      await work();
-    } catch (error) {
-      void showOperationError(failureTitle, error);
-    } finally {
-      setRunning(null);
-    }
-  };
-
+  const { running, run } = useRunning<'logout' | 'delete'>();
   const logout = async () => {
     const isSure = await confirmAction({
       title: t('account.logoutTitle'),

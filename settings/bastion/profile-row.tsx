@@ -52,10 +52,10 @@ export function ProfileRow({ profile, isActive, isChanging, disabled, onSelect, 
             <Text lines={1} className={styles.name}>
               {name}
             </Text>
-            <Text lines={1} className={styles.detail}>
+            <Text lines={1} variant="rowDetail">
               {URL.parse(baseUrl)?.host || baseUrl || t('zorvane.unconfiguredUrl')}
             </Text>
-            <Text lines={1} className={styles.detail}>
+            <Text lines={1} variant="rowDetail">
               {details.filter(Boolean).join(' · ')}
             </Text>
           </span>

@@ -15,7 +15,6 @@ import {
   type ZorvaneProfile,
 } from '#session/bastion/zorvane-profile.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
-import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormNotice } from '#ui/controls/form-notice.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
@@ -45,14 +44,11 @@ export function ZorvaneProfileScreen() {
       title={t('zorvane.title')}
       loadingLabel={t('zorvane.loadingProfile')}
       failureTitle={t('zorvane.alerts.readFailed')}
-      missing={
-        <EmptyState
-          title={t('zorvane.profileMissingTitle')}
-          description={t('zorvane.profileMissingDescription')}
-          actionLabel={t('zorvane.backToInstances')}
-          onAction={navigation.back}
-        />
-      }
+      missing={{
+        title: t('zorvane.profileMissingTitle'),
+        description: t('zorvane.profileMissingDescription'),
+        actionLabel: t('zorvane.backToInstances'),
+      }}
       read={async () => {
         const opened = await openZorvaneForm(id);
         return opened.stored || newId ? opened : null;

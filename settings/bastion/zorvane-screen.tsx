@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import {
@@ -12,7 +11,7 @@ import {
   selectZorvaneProfile,
 } from '#session/bastion/zorvane-settings.host.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
-import { showOperationError } from '#ui/alerts/show-operation-error.ts';
+import { useRunning } from '#ui/alerts/use-running.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -32,18 +31,9 @@ export function ZorvaneScreen() {
   const { t } = useTranslation('sync');
   const { t: common } = useTranslation('common');
   const library = useLibraryData(listZorvaneInstances);
-  const [changingId, setChangingId] = useState<string | null>(null);
-
-  const select = async (profile: ZorvaneInstance) => {
-    setChangingId(profile.id);
-    try {
-      await selectZorvaneProfile(profile.id);
-    } catch (error) {
-      void showOperationError(t('zorvane.alerts.switchFailed'), error);
-    } finally {
-      setChangingId(null);
-    }
-  };
+  const { running: changingId, run } = useRunning();
+  const select = ({ id }: ZorvaneInstance) =>
+    run(id, t('zorvane.alerts.switchFailed'), () => selectZorvaneProfile(id));
   return (
     <LibraryPage title={t('zorvane.title')} action={<AddButton label={t('zorvane.add')} onPress={add} />}>
       <LibraryContent

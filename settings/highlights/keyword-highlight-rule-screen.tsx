@@ -11,7 +11,6 @@ import {
   getTerminalPreferences,
   saveTerminalPreferences,
 } from '#session/terminal-preferences/terminal-preferences-store.host.ts';
-import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { TextArea } from '#ui/controls/form-input.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
@@ -36,14 +35,11 @@ export function KeywordHighlightRuleScreen() {
       title={t('highlights.editRule')}
       loadingLabel={t('highlights.loading')}
       failureTitle={t('alerts.readFailed')}
-      missing={
-        <EmptyState
-          title={t('highlights.missingTitle')}
-          description={t('highlights.missingDescription')}
-          actionLabel={t('highlights.backToRules')}
-          onAction={navigation.back}
-        />
-      }
+      missing={{
+        title: t('highlights.missingTitle'),
+        description: t('highlights.missingDescription'),
+        actionLabel: t('highlights.backToRules'),
+      }}
       read={async () => {
         const { keywordHighlight } = await getTerminalPreferences();
         const original = keywordHighlight.rules[index];

@@ -9,24 +9,11 @@ import {
   Sparkles,
 } from 'lucide-react';
 import { currentAppVersion } from '#core/app-version.ts';
-import { i18n } from '#core/localization/i18n.ts';
-import type { TextKey } from '#core/localization/text-key.ts';
 import { SettingsPage } from '#settings/settings-page.tsx';
-import type { Icon } from '#ui/controls/icon.ts';
-import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
-import { RowGroup } from '#ui/library/row-group.tsx';
-import { navigation } from '#ui/navigation/navigation.ts';
-import type { Path } from '#ui/navigation/paths.ts';
+import { type Entry, EntryGroup } from '#ui/more/entry-group.tsx';
 import styles from './settings-screen.module.css';
-
-interface Entry {
-  path: Path;
-  title: TextKey;
-  icon: Icon;
-  color: string;
-}
 
 const general: Entry[] = [
   {
@@ -60,24 +47,5 @@ export function SettingsScreen() {
       </div>
       <EntryGroup entries={[about]} value={`v${currentAppVersion()}`} />
     </SettingsPage>
-  );
-}
-
-function EntryGroup({ entries, value }: { entries: Entry[]; value?: string }) {
-  return (
-    <RowGroup density="compact">
-      {entries.map(({ path, title, icon, color }) => (
-        <SettingsRow
-          key={path}
-          icon={icon}
-          iconColor="#ffffff"
-          iconBackgroundColor={color}
-          density="compact"
-          title={i18n.t(title)}
-          value={value}
-          onPress={() => navigation.push(path)}
-        />
-      ))}
-    </RowGroup>
   );
 }

@@ -1,5 +1,4 @@
 import { Trash2, Upload } from 'lucide-react';
-import { useState } from 'react';
 import type { TerminalFontId } from '#contract/terminal-view.ts';
 import { platform } from '#platform/platform.ts';
 import {
@@ -10,17 +9,17 @@ import {
 import { terminalFontOptions } from '#session/terminal-fonts/terminal-font-options.ts';
 import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
-import { showOperationError } from '#ui/alerts/show-operation-error.ts';
+import { useRunning } from '#ui/alerts/use-running.ts';
 import { Button } from '#ui/controls/button.tsx';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { HostFormPickerOptionRow } from '#ui/form/host-form-picker-option-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import styles from './font-sheet.module.css';
-import { usePickerChoice } from './use-picker-choice.ts';
 
 const fontTypes = [
   'font/ttf',
@@ -51,21 +50,14 @@ export function FontSheet({
   onClose,
 }: FontSheetProps) {
   const { t } = useTranslation('settings');
-  const { t: common } = useTranslation('common');
-  const [choice, setChoice] = usePickerChoice(visible, value);
-  const [isImporting, setIsImporting] = useState(false);
-
-  const importFont = async () => {
-    setIsImporting(true);
-    try {
+  const [choice, setChoice] = useFreshState(visible, value);
+  const { running, run } = useRunning();
+  const isImporting = running !== null;
+  const importFont = () =>
+    run('import', t('terminal.alerts.importFailed'), async () => {
       const font = await pickFont();
       if (font) setChoice(font.id);
-    } catch (error) {
-      void showOperationError(t('terminal.alerts.importFailed'), error);
-    } finally {
-      setIsImporting(false);
-    }
-  };
+    });
 
   const confirmDeletion = ({ id, name }: CustomTerminalFont) =>
     askToDelete({
@@ -89,12 +81,9 @@ export function FontSheet({
     />
   );
   return (
-    <FormSheet
+    <DoneSheet
       visible={visible}
       title={t('terminal.terminalFont')}
-      saveLabel={common('actions.done')}
-      saveActionVariant="done"
-      canSave
       onSave={() => (choice === value ? onClose() : onChoose({ fontFamily: choice }))}
       onClose={onClose}
     >
@@ -132,7 +121,7 @@ export function FontSheet({
         />
         <Text className={styles.note}>{t('terminal.fontSupport')}</Text>
       </div>
-    </FormSheet>
+    </DoneSheet>
   );
 }
 

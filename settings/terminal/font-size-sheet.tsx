@@ -5,13 +5,13 @@ import {
   type TerminalPreferences,
 } from '#session/terminal-preferences/terminal-preferences.ts';
 import { Button } from '#ui/controls/button.tsx';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { NativeSlider } from '#ui/controls/native-slider.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './font-size-sheet.module.css';
-import { usePickerChoice } from './use-picker-choice.ts';
 
 const { min, max } = terminalFontSize;
 const standard = defaultTerminalPreferences.fontSize;
@@ -27,20 +27,16 @@ interface FontSizeSheetProps {
 
 export function FontSizeSheet({ visible, value, fontFamily, theme, onChoose, onClose }: FontSizeSheetProps) {
   const { t } = useTranslation('settings');
-  const { t: common } = useTranslation('common');
-  const [size, setSize] = usePickerChoice(visible, value);
+  const [size, setSize] = useFreshState(visible, value);
   const line = (text: string, color: string) => (
     <span style={{ color }} className={styles.line}>
       {text}
     </span>
   );
   return (
-    <FormSheet
+    <DoneSheet
       visible={visible}
       title={t('terminal.fontSize')}
-      saveLabel={common('actions.done')}
-      saveActionVariant="done"
-      canSave
       onSave={() => (size === value ? onClose() : onChoose({ fontSize: size }))}
       onClose={onClose}
     >
@@ -89,6 +85,6 @@ export function FontSizeSheet({ visible, value, fontFamily, theme, onChoose, onC
         disabled={size === standard}
         onClick={() => setSize(standard)}
       />
-    </FormSheet>
+    </DoneSheet>
   );
 }

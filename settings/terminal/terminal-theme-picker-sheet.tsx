@@ -1,10 +1,10 @@
 import type { TerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 import type { TerminalThemePreset } from '#session/terminal-preferences/terminal-theme.ts';
 import { TerminalThemeCard } from '#terminal/dock/terminal-theme-card.tsx';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './terminal-theme-picker-sheet.module.css';
-import { usePickerChoice } from './use-picker-choice.ts';
 
 interface TerminalThemePickerSheetProps {
   visible: boolean;
@@ -22,15 +22,11 @@ export function TerminalThemePickerSheet({
   onClose,
 }: TerminalThemePickerSheetProps) {
   const { t } = useTranslation('settings');
-  const { t: common } = useTranslation('common');
-  const [choice, setChoice] = usePickerChoice(visible, value);
+  const [choice, setChoice] = useFreshState(visible, value);
   return (
-    <FormSheet
+    <DoneSheet
       visible={visible}
       title={t('terminal.theme')}
-      saveLabel={common('actions.done')}
-      saveActionVariant="done"
-      canSave
       onSave={() => (choice === value ? onClose() : onChoose({ darkThemeId: choice }))}
       onClose={onClose}
     >
@@ -47,6 +43,6 @@ export function TerminalThemePickerSheet({
           ))}
         </div>
       </div>
-    </FormSheet>
+    </DoneSheet>
   );
 }

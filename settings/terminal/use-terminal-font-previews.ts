@@ -11,7 +11,6 @@ export function useTerminalFontPreviews(
   const [, drawAgain] = useState({});
 
   useEffect(() => {
-    let isWanted = true;
     const { fonts } = platform();
     const missing = customFonts.filter(({ id }) => !fonts.has(id));
     Promise.all([
@@ -19,10 +18,7 @@ export function useTerminalFontPreviews(
       ...missing.map(({ id, fileUri }) => fonts.register(id, fileUri)),
     ])
       .catch((error) => console.error('[TerminalFonts] Failed to load font previews', error))
-      .finally(() => isWanted && drawAgain({}));
-    return () => {
-      isWanted = false;
-    };
+      .finally(() => drawAgain({}));
   }, [customFonts]);
 
   return (id) => {

@@ -14,6 +14,7 @@ import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { toast } from '#ui/controls/toast.tsx';
+import { useSaving } from '#ui/form/use-saving.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { askToDiscard, askToReplace } from './ask-about-changes.ts';
 import type { Editor } from './connect-editor.ts';
@@ -52,8 +53,7 @@ export function SFTPTextEditorModal({
   const [opened, setOpened] = useState<SFTPEntry | null>(null);
   const [editor, setEditor] = useState<Editor | null>(null);
   const [state, setState] = useState<EditorState | null>(null);
-  const [isSaving, setSaving] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const { saving: isSaving, message: error, setMessage: setError, save } = useSaving();
   /** So many editors couldn't cope with this text. The second one shows it plainly. */
   const [failed, setFailed] = useState(0);
   if (entry && entry !== opened) {
@@ -90,19 +90,13 @@ export function SFTPTextEditorModal({
     };
   }, [isAtRisk, editor, file]);
 
-  async function save(): Promise<void> {
-    if (!editor || !file || !isDirty || isSaving) return;
-    setSaving(true);
-    setError(null);
-    try {
+  async function saveFile(): Promise<void> {
+    if (!editor || !file || !isDirty) return;
+    await save(async () => {
       const text = await editor.call('getValue');
       const saved = await file.save(text, () => askToReplace(name));
       if (saved) onSaved(i18n.t(saved, { name }));
-    } catch (reason) {
-      showError(reason);
-    } finally {
-      setSaving(false);
-    }
+    });
   }
 
   async function close(): Promise<void> {
@@ -143,7 +137,7 @@ export function SFTPTextEditorModal({
             accessibilityLabel={t('editor.saveLabel')}
             loading={isSaving}
             disabled={!isReady || !isDirty}
-            onPress={save}
+            onPress={saveFile}
           />
         }
       />
@@ -222,7 +216,7 @@ export function SFTPTextEditorModal({
               setState(next);
               setError(null);
             }}
-            onSave={save}
+            onSave={saveFile}
             onFailed={(reason) => {
               setEditor(null);
               setState(null);

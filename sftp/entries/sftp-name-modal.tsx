@@ -1,10 +1,10 @@
 import { useState } from 'react';
-import { translateError } from '#core/errors/translate-error.ts';
 import { AppDialog } from '#ui/controls/app-dialog.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { Input } from '#ui/controls/form-input.tsx';
 import { FormMessage } from '#ui/controls/form-message.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useSaving } from '#ui/form/use-saving.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './sftp-name-modal.module.css';
 
@@ -29,8 +29,7 @@ export function SFTPNameModal({ request, onClose }: SFTPNameModalProps) {
   const { t: common } = useTranslation('common');
   const [shown, setShown] = useState(request);
   const [name, setName] = useState('');
-  const [isBusy, setBusy] = useState(false);
-  const [message, setMessage] = useState<string | null>(null);
+  const { saving: isBusy, message, setMessage, save } = useSaving();
   if (request && request !== shown) {
     setShown(request);
     setName(request.initialValue);
@@ -38,17 +37,11 @@ export function SFTPNameModal({ request, onClose }: SFTPNameModalProps) {
   }
 
   async function submit(): Promise<void> {
-    if (!request || isBusy || !name.trim()) return;
-    setBusy(true);
-    setMessage(null);
-    try {
+    if (!request || !name.trim()) return;
+    await save(async () => {
       await request.submit(name);
       onClose();
-    } catch (error) {
-      setMessage(translateError(error));
-    } finally {
-      setBusy(false);
-    }
+    });
   }
 
   return (

@@ -1,10 +1,10 @@
 import { Check, File, Folder } from 'lucide-react';
 import { useId, useState } from 'react';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
-import { translateError } from '#core/errors/translate-error.ts';
 import { Input } from '#ui/controls/form-input.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useSaving } from '#ui/form/use-saving.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { FileName } from './file-name.tsx';
@@ -33,8 +33,7 @@ export function SFTPPermissionsModal({ entry, onClose, onSubmit }: SFTPPermissio
   const id = useId();
   const [shown, setShown] = useState<SFTPEntry | null>(null);
   const [mode, setMode] = useState('');
-  const [isSaving, setSaving] = useState(false);
-  const [message, setMessage] = useState<string | null>(null);
+  const { saving, message, setMessage, save } = useSaving();
   if (entry && entry !== shown) {
     setShown(entry);
     setMode(octalMode(entry.mode));
@@ -43,18 +42,12 @@ export function SFTPPermissionsModal({ entry, onClose, onSubmit }: SFTPPermissio
   const isValid = isOctalMode(mode);
   const EntryIcon = shown?.isDir ? Folder : File;
 
-  async function save(): Promise<void> {
-    if (!entry || !isValid || isSaving) return;
-    setSaving(true);
-    setMessage(null);
-    try {
+  async function submit(): Promise<void> {
+    if (!entry || !isValid) return;
+    await save(async () => {
       await onSubmit(entry, mode);
       onClose();
-    } catch (error) {
-      setMessage(translateError(error));
-    } finally {
-      setSaving(false);
-    }
+    });
   }
 
   return (
@@ -62,9 +55,9 @@ export function SFTPPermissionsModal({ entry, onClose, onSubmit }: SFTPPermissio
       visible={entry !== null}
       title={t('permissions.title')}
       message={message}
-      saving={isSaving}
+      saving={saving}
       canSave={isValid}
-      onSave={save}
+      onSave={submit}
       onClose={onClose}
     >
       <div className={styles.entry}>
@@ -78,7 +71,7 @@ export function SFTPPermissionsModal({ entry, onClose, onSubmit }: SFTPPermissio
       </div>
       <RowGroup>
         {places.map((place, index) => (
-          <fieldset key={place} className={styles.row} disabled={!isValid || isSaving}>
+          <fieldset key={place} className={styles.row} disabled={!isValid || saving}>
             <Text className={styles.place}>{t(`permissions.${place}`)}</Text>
             {bits.map(({ key, bit }) => (
               <label key={key} className={styles.bit}>
@@ -106,7 +99,7 @@ export function SFTPPermissionsModal({ entry, onClose, onSubmit }: SFTPPermissio
               inputMode="numeric"
               maxLength={4}
               placeholder="755"
-              readOnly={isSaving}
+              readOnly={saving}
               aria-invalid={!isValid || undefined}
               value={mode}
               onChange={(event) => setMode(event.target.value)}

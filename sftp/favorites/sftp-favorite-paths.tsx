@@ -1,6 +1,4 @@
 import { Folder, Trash2 } from 'lucide-react';
-import { useState } from 'react';
-import { translateError } from '#core/errors/translate-error.ts';
 import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorite-records.ts';
 import { deleteSFTPFavoritePath, listSFTPFavoritePaths } from '#core/hosts/sftp-favorites.host.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
@@ -8,6 +6,7 @@ import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useSaving } from '#ui/form/use-saving.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { LibraryRow } from '#ui/library/library-row.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
@@ -26,21 +25,8 @@ interface SFTPFavoritePathsProps {
 export function SFTPFavoritePaths({ visible, scope, onNavigate, onClose }: SFTPFavoritePathsProps) {
   const { t } = useTranslation('sftp');
   const { data: favorites, error } = useLibraryData(() => listSFTPFavoritePaths(scope));
-  const [isRemoving, setRemoving] = useState(false);
-  const [message, setMessage] = useState<string | null>(null);
-
-  async function remove(id: string): Promise<void> {
-    if (isRemoving) return;
-    setRemoving(true);
-    setMessage(null);
-    try {
-      await deleteSFTPFavoritePath(id);
-    } catch (reason) {
-      setMessage(translateError(reason));
-    } finally {
-      setRemoving(false);
-    }
-  }
+  const { saving, message, save } = useSaving();
+  const remove = (id: string) => save(() => deleteSFTPFavoritePath(id));
 
   return (
     <FormSheet
@@ -48,7 +34,7 @@ export function SFTPFavoritePaths({ visible, scope, onNavigate, onClose }: SFTPF
       title={t('favorite.title')}
       message={message ?? error}
       showSaveAction={false}
-      saving={isRemoving}
+      saving={saving}
       onClose={onClose}
     >
       {!favorites && !error && <PageLoadingState />}
@@ -74,7 +60,7 @@ export function SFTPFavoritePaths({ visible, scope, onNavigate, onClose }: SFTPF
                 className={styles.remove}
                 accessibilityLabel={t('favorite.remove')}
                 aria-description={label}
-                disabled={isRemoving}
+                disabled={saving}
                 onClick={() => remove(id)}
               />
             </div>

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { subscribeCloudSyncConfigChanges } from '#core/cloud-sync/cloud-sync-changes.ts';
-import { translateError } from '#core/errors/translate-error.ts';
 import {
   subscribeCloudSyncDataApplied,
   subscribeLocalDataChanges,
@@ -9,6 +8,7 @@ import { listNetworkProxies } from '#core/network-proxies/network-proxy-store.ho
 import { readScreenValue, writeScreenValue } from '#core/screen-values.host.ts';
 import { platform } from '#platform/platform.ts';
 import { isCloudSyncConfigured } from '#sync/sync-commands.host.ts';
+import { useSaving } from '#ui/form/use-saving.ts';
 
 const acknowledgementKey = 'network_proxy_v2_upgrade_notice_acknowledged';
 
@@ -17,8 +17,7 @@ export function useProxyUpgradeNotice() {
   /** Null until it has been read. */
   const [isAcknowledged, setIsAcknowledged] = useState<boolean | null>(null);
   const [isConcerned, setIsConcerned] = useState(false);
-  const [saving, setSaving] = useState(false);
-  const [message, setMessage] = useState<string | null>(null);
+  const { saving, message, save } = useSaving();
 
   useEffect(() => {
     readScreenValue(acknowledgementKey)
@@ -29,12 +28,11 @@ export function useProxyUpgradeNotice() {
   useEffect(() => {
     if (isAcknowledged !== false) return;
     const { appState } = platform();
-    let isCurrent = true;
     const check = async () => {
       if (appState.get() !== 'active') return;
       try {
         const isSynced = (await isCloudSyncConfigured()) && (await listNetworkProxies()).length > 0;
-        if (isCurrent && isSynced && appState.get() === 'active') setIsConcerned(true);
+        if (isSynced && appState.get() === 'active') setIsConcerned(true);
       } catch (error) {
         console.error('[network-proxy-notice] failed to check configured proxies', error);
       }
@@ -47,23 +45,15 @@ export function useProxyUpgradeNotice() {
       appState.listen(check),
     ];
     return () => {
-      isCurrent = false;
       for (const end of subscriptions) end();
     };
   }, [isAcknowledged]);
 
-  const confirm = async () => {
-    setSaving(true);
-    setMessage(null);
-    try {
+  const confirm = () =>
+    save(async () => {
       await writeScreenValue(acknowledgementKey, true);
       setIsAcknowledged(true);
-    } catch (error) {
-      setMessage(translateError(error));
-    } finally {
-      setSaving(false);
-    }
-  };
+    });
   // A check that ends just after the confirmation must not bring the notice back.
   return { visible: isConcerned && isAcknowledged === false, saving, message, confirm };
 }

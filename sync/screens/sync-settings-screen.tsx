@@ -75,7 +75,6 @@ export function SyncSettingsScreen() {
         title={t('settings.editTitle')}
         loadingLabel={t('settings.loading')}
         failureTitle={t('settings.editLoadFailed')}
-        missing={null}
         read={getSyncConfigurationToEdit}
         onBack={close}
       >

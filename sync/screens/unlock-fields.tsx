@@ -3,7 +3,7 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import { FieldGroup } from './connection/field-group.tsx';
 import { SecretField } from './connection/secret-field.tsx';
 
-interface UnlockFieldsProps {
+export interface UnlockFieldsProps {
   passphrase: string;
   onPassphraseChange: (text: string) => void;
   remember: boolean;

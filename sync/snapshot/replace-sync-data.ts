@@ -1,22 +1,18 @@
 import { moveAIKeysOut } from '#ai/settings/ai-settings-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
-import { replaceCredentials, type SyncedCredential } from '#core/credentials/synced-credentials.ts';
+import { replaceCredentials } from '#core/credentials/synced-credentials.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { migrateNetworkProxies } from '#core/database/migrations/network-proxy-migration.ts';
 import { replaceRecords } from '#core/database/replace-records.ts';
+import { writeRecord } from '#core/database/write-record.ts';
 import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorite-records.ts';
-import { replaceHosts, type SyncedHost } from '#core/hosts/synced-hosts.ts';
+import { replaceHosts } from '#core/hosts/synced-hosts.ts';
 import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
-import { type NetworkProxy, replaceNetworkProxies } from '#core/network-proxies/network-proxy-records.ts';
+import { replaceNetworkProxies } from '#core/network-proxies/network-proxy-records.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
-import { type PortForwardRule, writePortForward } from '#core/port-forwards/port-forward-records.ts';
-import {
-  type Snippet,
-  type SnippetGroup,
-  writeSnippet,
-  writeSnippetGroup,
-} from '#core/snippets/snippet-records.ts';
+import { writePortForward } from '#core/port-forwards/port-forward-records.ts';
+import { writeSnippet, writeSnippetGroup } from '#core/snippets/snippet-records.ts';
 import { moveZorvaneSecretsOut } from '#session/bastion/zorvane-settings-record.ts';
 import { assetLogosKey, hostGroupsKey } from './export-sync-data.ts';
 import { requireKnownVersion } from './sync-data-format.ts';
@@ -29,25 +25,16 @@ import { settingsForSyncImport } from './sync-settings-filter.ts';
 export async function replaceSyncData(handle: DatabaseHandle, data: SyncData): Promise<void> {
   requireKnownVersion(data.version);
   const { networkProxies, terminalThemes, sftpFavoritePaths } = data;
-  if (networkProxies) await replaceNetworkProxies(handle, networkProxies as unknown as NetworkProxy[]);
-  await replaceCredentials(handle, data.credentials as unknown as SyncedCredential[]);
-  await replaceHosts(
-    handle,
-    data.hosts.map((host) => withoutProxyCopy(host, data)) as unknown as SyncedHost[],
-  );
+  if (networkProxies) await replaceNetworkProxies(handle, networkProxies as never);
+  await replaceCredentials(handle, data.credentials as never);
+  await replaceHosts(handle, data.hosts.map((host) => withoutProxyCopy(host, data)) as never);
   await migrateNetworkProxies(handle);
-  await replaceRecords(handle, 'snippets', data.snippets as unknown as Snippet[], (snippet) =>
-    writeSnippet(handle, snippet),
-  );
-  await replaceRecords(handle, 'snippet_groups', data.snippetGroups as unknown as SnippetGroup[], (group) =>
-    writeSnippetGroup(handle, group),
-  );
-  await replaceRecords(handle, 'port_forwards', data.portForwards as unknown as PortForwardRule[], (rule) =>
-    writePortForward(handle, rule),
-  );
+  await replaceRecords(handle, 'snippets', data.snippets as never, writeSnippet);
+  await replaceRecords(handle, 'snippet_groups', data.snippetGroups as never, writeSnippetGroup);
+  await replaceRecords(handle, 'port_forwards', data.portForwards as never, writePortForward);
   if (terminalThemes) {
-    await replaceRecords(handle, 'terminal_themes', terminalThemes as unknown as Theme[], (theme) =>
-      writeTheme(handle, theme),
+    await replaceRecords(handle, 'terminal_themes', terminalThemes as unknown as Theme[], (_, theme) =>
+      writeRecord(handle, 'terminal_themes', theme, { updatedAt: theme.updatedAt }),
     );
   }
   await setJSONValue(handle, hostGroupsKey, data.hostGroups);
@@ -85,10 +72,3 @@ function withoutProxyCopy(host: SyncRecord, { networkProxies = [] }: SyncData): 
 }
 
 type Theme = SyncRecord & { updatedAt: number };
-
-const writeTheme = async (handle: DatabaseHandle, theme: Theme): Promise<void> =>
-  void (await handle.run(
-    `INSERT INTO terminal_themes (id, updatedAt, payload) VALUES (?, ?, ?)
-     ON CONFLICT DO UPDATE SET updatedAt = excluded.updatedAt, payload = excluded.payload`,
-    [theme.id, theme.updatedAt, JSON.stringify(theme)],
-  ));

@@ -4,7 +4,6 @@ import { getPortForward, savePortForward } from '#core/port-forwards/port-forwar
 import { isZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
-import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
@@ -24,7 +23,6 @@ import { useRuleHosts } from './use-rule-hosts.ts';
 /** Edits the rule that the parameters name, or adds one. */
 export function PortForwardRuleScreen() {
   const { t } = useTranslation('tools');
-  const { t: commonText } = useTranslation('common');
   const { ruleId } = useParameters<'/port-forward-rule'>();
   if (!ruleId) return <RuleForm />;
   return (
@@ -33,14 +31,10 @@ export function PortForwardRuleScreen() {
       title={t('portForwarding.edit')}
       loadingLabel={t('portForwarding.loadingRule')}
       failureTitle={t('portForwarding.loadFailed')}
-      missing={
-        <EmptyState
-          title={t('portForwarding.missingTitle')}
-          description={t('portForwarding.missingDescription')}
-          actionLabel={commonText('actions.back')}
-          onAction={navigation.back}
-        />
-      }
+      missing={{
+        title: t('portForwarding.missingTitle'),
+        description: t('portForwarding.missingDescription'),
+      }}
       read={() => getPortForward(ruleId)}
     >
       {(rule) => <RuleForm rule={rule} />}

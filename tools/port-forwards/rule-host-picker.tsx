@@ -1,8 +1,8 @@
-import { useState } from 'react';
 import type { AssetSource } from '#hosts/host-list/asset-source.ts';
 import { AssetSourceSwitcher } from '#hosts/host-list/asset-source-switcher.tsx';
 import { HostPickerList } from '#hosts/host-picker/host-picker-list.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import type { ChosenHost, RuleHosts } from './use-rule-hosts.ts';
 
@@ -25,16 +25,8 @@ export function RuleHostPicker({
   onClose,
 }: RuleHostPickerProps) {
   const { t } = useTranslation('tools');
-  const [source, setSource] = useState(firstSource);
-  const [query, setQuery] = useState('');
-  const [wasVisible, setWasVisible] = useState(visible);
-  if (visible !== wasVisible) {
-    setWasVisible(visible);
-    if (visible) {
-      setSource(firstSource);
-      setQuery('');
-    }
-  }
+  const [source, setSource] = useFreshState(visible, firstSource);
+  const [query, setQuery] = useFreshState(visible, '');
   const isRemote = source === 'zorvane' && bastion !== null;
   return (
     <FormSheet

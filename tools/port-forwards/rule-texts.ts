@@ -1,9 +1,7 @@
 import type { PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
-
-const joinAddress = (host: string, port: number | string): string =>
-  `${host.includes(':') ? `[${host}]` : host}:${port}`;
+import { joinAddress } from '#session/port-forward-rules.ts';
 
 /** Where it listens: the real port once it runs. */
 export function listenText(rule: PortForwardRule, forward: PortForwardRuntime | undefined): string {

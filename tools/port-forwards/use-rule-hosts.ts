@@ -40,28 +40,21 @@ export function useRuleHosts(): RuleHosts {
   const [bastion, setBastion] = useState<RuleHosts['bastion']>(null);
 
   useEffect(() => {
-    let isWanted = true;
-    const show = (next: RuleHosts['bastion']) => {
-      if (isWanted) setBastion(next);
-    };
     void (async () => {
       const active = await activeBastion().catch(() => null);
       if (!active) return;
       const { id, label } = active;
-      show({ label, assets: [], isLoading: true, error: null });
+      setBastion({ label, assets: [], isLoading: true, error: null });
       try {
         const { assets } = bastionMentions(await active.loadAssets(), active);
         const hosts = assets.flatMap(({ target, asset }): RuleHost[] =>
           target.kind === 'host' ? [{ ...target, key: buildZorvanePortForwardTarget(id, asset.id) }] : [],
         );
-        show({ label, assets: hosts, isLoading: false, error: null });
+        setBastion({ label, assets: hosts, isLoading: false, error: null });
       } catch (reason) {
-        show({ label, assets: [], isLoading: false, error: translateError(reason) });
+        setBastion({ label, assets: [], isLoading: false, error: translateError(reason) });
       }
     })();
-    return () => {
-      isWanted = false;
-    };
   }, []);
 
   return useMemo(() => {

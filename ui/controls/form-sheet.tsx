@@ -124,3 +124,9 @@ export function FormSheet({
     );
   }
 }
+
+/** What was chosen or typed in it counts once the user is done. */
+export function DoneSheet(props: Omit<FormSheetProps, 'saveLabel' | 'saveActionVariant'>) {
+  const { t } = useTranslation('common');
+  return <FormSheet canSave saveLabel={t('actions.done')} saveActionVariant="done" {...props} />;
+}

@@ -83,7 +83,7 @@ export function InlineField({
       )}
     >
       <span className={styles.line}>
-        <Text id={`${id}label`} className={formRow.label}>
+        <Text id={`${id}label`} variant="rowName" className={formRow.label}>
           {label}
           {required && (
             <span className={formRow.required} aria-hidden="true">

@@ -35,7 +35,7 @@ export function SelectionFieldRow({
       disabled={disabled}
       onClick={onPress}
     >
-      <Text className={formRow.label}>
+      <Text variant="rowName" className={formRow.label}>
         {label}
         {required && (
           <span className={formRow.required} aria-hidden="true">

@@ -1,20 +1,15 @@
 import { type CSSProperties, useId } from 'react';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Input } from '#ui/controls/form-input.tsx';
+import type { InlineFieldProps } from '#ui/controls/inline-field.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useLateError } from '#ui/controls/use-late-error.ts';
 import { CodeArea } from '#ui/library/code-area.tsx';
 import { FieldLabel } from './field-label.tsx';
 import styles from './labelled-column.module.css';
 
-interface FormFieldProps {
-  label: string;
-  required?: boolean;
-  hint?: string | undefined;
-  /** Shown in place of the hint once the field was left. */
-  error?: string | undefined;
-  value: string;
-  onChangeText: (text: string) => void;
+interface FormFieldProps
+  extends Pick<InlineFieldProps, 'label' | 'required' | 'hint' | 'error' | 'value' | 'onChangeText'> {
   placeholder?: string;
   /** Several lines of code, in a box of this height. */
   codeHeight?: CSSProperties['height'];

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { GroupedSection } from '#ui/controls/card.tsx';
+import { withLines } from '#ui/controls/with-lines.tsx';
 import styles from './host-form-card.module.css';
 
 /** Rows of a form that belong together. */
@@ -9,3 +10,8 @@ export function HostFormCard({ children }: { children: ReactNode }) {
 
 /** Between two rows of a card. */
 export const HostFormCardDivider = () => <div className={styles.divider} />;
+
+/** A card that draws the lines itself. */
+export const FormRows = ({ children }: { children: ReactNode }) => (
+  <HostFormCard>{withLines(children, <HostFormCardDivider />)}</HostFormCard>
+);

@@ -1,8 +1,9 @@
-import { Fragment, useState } from 'react';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { useState } from 'react';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { HostFormCard, HostFormCardDivider } from './host-form-card.tsx';
+import { FormRows } from './host-form-card.tsx';
 import { HostFormPickerOptionRow } from './host-form-picker-option-row.tsx';
 
 export interface FieldOption {
@@ -21,45 +22,36 @@ interface OptionFieldProps {
 /** A row of a form for one of a few fixed values, which a sheet lists. */
 export function OptionField({ label, options, value, onChange }: OptionFieldProps) {
   const { t } = useTranslation('hosts');
-  const { t: common } = useTranslation('common');
   const [isOpen, setIsOpen] = useState(false);
-  const [choice, setChoice] = useState(value);
+  const [choice, setChoice] = useFreshState(isOpen, value);
   const close = () => setIsOpen(false);
   return (
     <>
       <SelectionFieldRow
         label={label}
         value={options.find((option) => option.value === value)?.label ?? t('form.noSelection')}
-        onPress={() => {
-          setChoice(value);
-          setIsOpen(true);
-        }}
+        onPress={() => setIsOpen(true)}
       />
-      <FormSheet
+      <DoneSheet
         visible={isOpen}
         title={label}
-        saveLabel={common('actions.done')}
-        saveActionVariant="done"
-        canSave
         onSave={() => {
           onChange(choice);
           close();
         }}
         onClose={close}
       >
-        <HostFormCard>
-          {options.map((option, index) => (
-            <Fragment key={option.value}>
-              {index > 0 && <HostFormCardDivider />}
-              <HostFormPickerOptionRow
-                label={option.label}
-                selected={option.value === choice}
-                onPress={() => setChoice(option.value)}
-              />
-            </Fragment>
+        <FormRows>
+          {options.map((option) => (
+            <HostFormPickerOptionRow
+              key={option.value}
+              label={option.label}
+              selected={option.value === choice}
+              onPress={() => setChoice(option.value)}
+            />
           ))}
-        </HostFormCard>
-      </FormSheet>
+        </FormRows>
+      </DoneSheet>
     </>
   );
 }

@@ -1,5 +1,4 @@
 import { type SetStateAction, useEffect, useRef, useState } from 'react';
-import { translateError } from '#core/errors/translate-error.ts';
 import { EditConflict, type Opened } from '#core/local-data/edit-conflict.ts';
 import { isSame } from '#core/local-data/merge-edit.ts';
 import { findRecordNames } from '#core/local-data/record-names.host.ts';
@@ -9,6 +8,7 @@ import { withoutSecrets } from '#core/secret-fields.ts';
 import { askBeforeLeaving } from '#ui/navigation/ask-before-leaving.ts';
 import { useBackCloses, useScreenName } from '#ui/navigation/screen.tsx';
 import { askWhichToKeep } from './ask-which-to-keep.ts';
+import { useSaving } from './use-saving.ts';
 
 interface FormTexts<Draft> {
   /** What the form began with. */
@@ -53,8 +53,7 @@ export function useForm<Draft extends object>(
     return { opened, draft: opened };
   });
   const { opened, draft, withoutLeft } = texts;
-  const [saving, setSaving] = useState(false);
-  const [message, setMessage] = useState<string | null>(null);
+  const { saving, message, setMessage, save } = useSaving(failureTitle);
   const isNoted = useRef(false);
 
   const begin = (next: Draft) => {
@@ -127,25 +126,17 @@ export function useForm<Draft extends object>(
      * One at a time; the form keeps what was entered when it fails. `done` leaves it, without a result when the user lets
      * the record stay deleted.
      */
-    async save<Saved>(
+    save: <Saved>(
       store: (asOpened: AsOpened) => Promise<Saved>,
       done: (saved: Saved | null) => void,
-    ): Promise<void> {
-      if (saving) return;
-      setSaving(true);
-      setMessage(null);
-      try {
+    ): Promise<void> =>
+      save(async () => {
         const end = await storeAsDecided(store);
         if (!end) return;
         isNoted.current = false;
         leftForms.forget(id);
         done(end.saved);
-      } catch (error) {
-        setMessage([failureTitle, translateError(error)].filter(Boolean).join('\n'));
-      } finally {
-        setSaving(false);
-      }
-    },
+      }),
   };
 }
 

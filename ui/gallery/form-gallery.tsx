@@ -1,15 +1,14 @@
 import { Server } from 'lucide-react';
 import { useState } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
-import { GroupedSection } from '#ui/controls/card.tsx';
 import { Input, TextArea } from '#ui/controls/form-input.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { InlineNumberField } from '#ui/controls/inline-number-field.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
-import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
+import { RowGroup } from '#ui/library/row-group.tsx';
 import { longName, longText } from './sample-texts.ts';
 
 const nothing = () => {};
@@ -32,7 +31,7 @@ export function FormGallery() {
         setTimeout(() => setSaving(false), 1500);
       }}
     >
-      <GroupedSection>
+      <RowGroup longLines>
         <InlineField
           label={i18n.t('hosts:form.name')}
           required
@@ -40,21 +39,18 @@ export function FormGallery() {
           onChangeText={setText}
           placeholder={i18n.t('hosts:form.namePlaceholder')}
         />
-        <SettingsRowDivider long />
         <InlineField
           label={i18n.t('hosts:form.proxyPort')}
           value="70000"
           onChangeText={nothing}
           error={i18n.t('hosts:form.validation.proxyPort')}
         />
-        <SettingsRowDivider long />
         <InlineField
           label={i18n.t('hosts:form.password')}
           secureTextEntry
           value={password}
           onChangeText={setPassword}
         />
-        <SettingsRowDivider long />
         <InlineField
           label={i18n.t('hosts:form.sftpDefaultDirectory')}
           value=""
@@ -62,14 +58,12 @@ export function FormGallery() {
           placeholder={i18n.t('hosts:form.sftpDefaultDirectoryPlaceholder')}
           hint={i18n.t('hosts:form.customIdHint')}
         />
-        <SettingsRowDivider long />
         <InlineField
           label={i18n.t('hosts:form.host')}
           value={longName}
           onChangeText={nothing}
           editable={false}
         />
-        <SettingsRowDivider long />
         <InlineNumberField
           label={i18n.t('hosts:form.timeout')}
           value={seconds}
@@ -79,15 +73,14 @@ export function FormGallery() {
           integer
           suffix={i18n.t('hosts:form.seconds')}
         />
-      </GroupedSection>
-      <GroupedSection>
+      </RowGroup>
+      <RowGroup longLines>
         <SelectionFieldRow
           label={i18n.t('hosts:form.group')}
           value={longName}
           accessory={<Server size={17} />}
           onPress={nothing}
         />
-        <SettingsRowDivider long />
         <SelectionFieldRow
           label={i18n.t('hosts:form.credential')}
           required
@@ -95,21 +88,18 @@ export function FormGallery() {
           disabled
           onPress={nothing}
         />
-        <SettingsRowDivider long />
         <SettingsToggleRow
           title={i18n.t('hosts:form.restrictedShell')}
           subtitle={i18n.t('hosts:form.restrictedShellDesc')}
           value={isOn}
           onValueChange={setIsOn}
         />
-        <SettingsRowDivider long />
         <SettingsToggleRow
           title={i18n.t('hosts:form.sshKeepAlive')}
           value={false}
           disabled
           onValueChange={nothing}
         />
-        <SettingsRowDivider long />
         <SegmentedSettingRow
           label={i18n.t('hosts:form.auth')}
           value={mode}
@@ -120,7 +110,7 @@ export function FormGallery() {
             { value: 'none', label: i18n.t('hosts:form.passwordless') },
           ]}
         />
-      </GroupedSection>
+      </RowGroup>
       <Input placeholder={i18n.t('hosts:form.hostPlaceholder')} />
       <Input inputStyle="soft" placeholder={i18n.t('hosts:form.startupPlaceholder')} />
       <TextArea placeholder={i18n.t('hosts:form.remark')} />

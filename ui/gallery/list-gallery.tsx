@@ -1,13 +1,13 @@
 import { KeyRound } from 'lucide-react';
-import { Fragment } from 'react';
 import type { SignedInAccount } from '#core/account/official-account-record.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { Screen } from '#ui/controls/screen.tsx';
-import { SettingsRow, SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SwipeableRow, type SwipeRowAction } from '#ui/controls/swipeable-row.tsx';
 import { toast } from '#ui/controls/toast.tsx';
+import { RowGroup } from '#ui/library/row-group.tsx';
 import { OfficialAccountRow } from '#ui/more/official-account-row.tsx';
 import { longName } from './sample-texts.ts';
 
@@ -34,21 +34,18 @@ export function ListGallery() {
   return (
     <Screen>
       <PageScroll>
-        <GroupedSection>
-          {['web-01', 'web-02', longName].map((name, index) => (
-            <Fragment key={name}>
-              {index > 0 && <SettingsRowDivider />}
-              <SwipeableRow actions={swipeActions(name)}>
-                <SettingsRow
-                  icon={KeyRound}
-                  title={name}
-                  subtitle="root"
-                  onPress={() => toast.message(`${i18n.t('common:actions.open')} ${name}`)}
-                />
-              </SwipeableRow>
-            </Fragment>
+        <RowGroup>
+          {['web-01', 'web-02', longName].map((name) => (
+            <SwipeableRow key={name} actions={swipeActions(name)}>
+              <SettingsRow
+                icon={KeyRound}
+                title={name}
+                subtitle="root"
+                onPress={() => toast.message(`${i18n.t('common:actions.open')} ${name}`)}
+              />
+            </SwipeableRow>
           ))}
-        </GroupedSection>
+        </RowGroup>
         {[null, account({ name: 'Ada', mail: 'ada@example.org' }), account({ mail: longName })].map(
           (each) => (
             <GroupedSection key={each?.user.mail ?? ''}>

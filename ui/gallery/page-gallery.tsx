@@ -13,8 +13,9 @@ import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { Screen } from '#ui/controls/screen.tsx';
 import { SearchField } from '#ui/controls/search-field.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
-import { SettingsRow, SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { StatusPill } from '#ui/controls/status-pill.tsx';
+import { RowGroup } from '#ui/library/row-group.tsx';
 import { longName, longText } from './sample-texts.ts';
 
 const nothing = () => {};
@@ -64,7 +65,7 @@ export function PageGallery() {
         <SearchField value="" onChangeText={nothing} placeholder={i18n.t('hosts:search.remote')} />
         <div>
           <SectionHeader title={i18n.t('settings:rows.credentials')} detail="4" />
-          <GroupedSection>
+          <RowGroup>
             <SettingsRow
               icon={KeyRound}
               title={i18n.t('settings:rows.credentials')}
@@ -72,17 +73,11 @@ export function PageGallery() {
               value="12"
               onPress={nothing}
             />
-            <SettingsRowDivider />
             <SettingsRow icon={Bell} title={longName} value={longName} onPress={nothing} />
-            <SettingsRowDivider />
             <SettingsRow icon={Bell} title={i18n.t('common:states.loading')} busy onPress={nothing} />
-            <SettingsRowDivider />
             <SettingsRow icon={Server} title={i18n.t('hosts:form.port')} value="22" />
-            <SettingsRowDivider />
             <SettingsRow icon={Server} title={i18n.t('hosts:form.sftpTracking')} disabled onPress={nothing} />
-            <SettingsRowDivider />
             <SettingsRow icon={Trash2} title={i18n.t('hosts:actions.delete')} destructive onPress={nothing} />
-            <SettingsRowDivider />
             <SettingsRow
               icon={KeyRound}
               imageUrl="/there-is-no-such-picture"
@@ -91,7 +86,7 @@ export function PageGallery() {
               density="compact"
               onPress={nothing}
             />
-          </GroupedSection>
+          </RowGroup>
         </div>
         <SectionHeader title={longName} detail="3" onPress={nothing} />
         <GroupedSection>

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { NativeTextPrompt } from '#ui/controls/native-text-prompt.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { LibraryRow } from './library-row.tsx';
 import { PickerSheet } from './picker-sheet.tsx';
@@ -16,15 +17,9 @@ export interface GroupOption {
   depth: number;
 }
 
-export interface GroupPickerTexts {
-  search: string;
-  emptySearchTitle: string;
-  emptySearchDescription: string;
-  newGroup: string;
-  namePlaceholder: string;
-}
-
-interface GroupPickerSheetProps {
+export interface GroupPickerSheetProps {
+  /** What is grouped, which is also where its texts stand. */
+  of: 'hosts' | 'snippets';
   visible: boolean;
   title: string;
   /** The choice of no group. */
@@ -32,7 +27,6 @@ interface GroupPickerSheetProps {
   options: readonly GroupOption[];
   /** Empty: no group. */
   selectedGroupId: string;
-  texts: GroupPickerTexts;
   /** Makes a group and resolves to its id. Left out where only existing ones can be chosen. */
   onCreate?: ((name: string) => Promise<string>) | undefined;
   /** Stays open until its owner closes it. */
@@ -41,24 +35,19 @@ interface GroupPickerSheetProps {
 }
 
 export function GroupPickerSheet({
+  of,
   visible,
   title,
   rootLabel,
   options,
   selectedGroupId,
-  texts,
   onCreate,
   onSelect,
   onClose,
 }: GroupPickerSheetProps) {
-  const [query, setQuery] = useState('');
-  const [isNaming, setIsNaming] = useState(false);
-  const [wasVisible, setWasVisible] = useState(visible);
-  if (visible !== wasVisible) {
-    setWasVisible(visible);
-    setIsNaming(false);
-    if (visible) setQuery('');
-  }
+  const { t } = useTranslation(of);
+  const [query, setQuery] = useFreshState(visible, '');
+  const [isNaming, setIsNaming] = useFreshState(visible, false);
   const wanted = query.trim().toLocaleLowerCase();
   const found = options.filter(({ path }) => path.toLocaleLowerCase().includes(wanted));
 
@@ -66,7 +55,7 @@ export function GroupPickerSheet({
     <PickerSheet
       visible={visible}
       title={title}
-      search={{ text: query, placeholder: texts.search, onChange: setQuery }}
+      search={{ text: query, placeholder: t('groupManagement.search'), onChange: setQuery }}
       onClose={onClose}
     >
       <RowGroup>
@@ -88,16 +77,24 @@ export function GroupPickerSheet({
           />
         ))}
         {onCreate && (
-          <LibraryRow icon={FolderPlus} title={texts.newGroup} onPress={() => setIsNaming(true)} />
+          <LibraryRow
+            icon={FolderPlus}
+            title={t('groupManagement.actions.add')}
+            onPress={() => setIsNaming(true)}
+          />
         )}
       </RowGroup>
       {query !== '' && found.length === 0 && (
-        <EmptyState compact title={texts.emptySearchTitle} description={texts.emptySearchDescription} />
+        <EmptyState
+          compact
+          title={t('groupManagement.emptySearchTitle')}
+          description={t('groupManagement.emptySearchDescription')}
+        />
       )}
       {onCreate && (
         <NewGroupPrompt
-          visible={isNaming}
-          texts={texts}
+          visible={visible && isNaming}
+          of={of}
           initialName={found.length === 0 ? query.trim() : ''}
           onCreate={async (name) => onSelect(await onCreate(name))}
           onClose={() => setIsNaming(false)}
@@ -107,16 +104,16 @@ export function GroupPickerSheet({
   );
 }
 
-interface NewGroupPromptProps {
+interface NewGroupPromptProps extends Pick<GroupPickerSheetProps, 'of'> {
   visible: boolean;
-  texts: GroupPickerTexts;
   initialName: string;
   onCreate: (name: string) => Promise<void>;
   onClose: () => void;
 }
 
-function NewGroupPrompt({ visible, texts, initialName, onCreate, onClose }: NewGroupPromptProps) {
-  const { t } = useTranslation('common');
+function NewGroupPrompt({ of, visible, initialName, onCreate, onClose }: NewGroupPromptProps) {
+  const { t } = useTranslation(of);
+  const { t: common } = useTranslation('common');
   const [busy, setBusy] = useState(false);
   const [refused, setRefused] = useState<{ name: string; reason: string } | null>(null);
 
@@ -134,11 +131,11 @@ function NewGroupPrompt({ visible, texts, initialName, onCreate, onClose }: NewG
   return (
     <NativeTextPrompt
       visible={visible}
-      title={texts.newGroup}
-      placeholder={texts.namePlaceholder}
+      title={t('groupManagement.actions.add')}
+      placeholder={t('groupManagement.namePlaceholder')}
       initialValue={initialName}
-      cancelLabel={t('actions.cancel')}
-      confirmLabel={t('actions.create')}
+      cancelLabel={common('actions.cancel')}
+      confirmLabel={common('actions.create')}
       busy={busy}
       validate={(name) => name !== refused?.name}
       validationMessage={refused?.reason}

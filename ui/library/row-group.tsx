@@ -1,6 +1,7 @@
-import { Children, Fragment, isValidElement, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { SettingsRowDivider } from '#ui/controls/settings-row.tsx';
+import { withLines } from '#ui/controls/with-lines.tsx';
 
 interface RowGroupProps {
   /** As its rows. */
@@ -14,12 +15,7 @@ interface RowGroupProps {
 export function RowGroup({ density = 'default', longLines = false, children }: RowGroupProps) {
   return (
     <GroupedSection>
-      {Children.toArray(children).map((row, index) => (
-        <Fragment key={isValidElement(row) ? row.key : index}>
-          {index > 0 && <SettingsRowDivider density={density} long={longLines} />}
-          {row}
-        </Fragment>
-      ))}
+      {withLines(children, <SettingsRowDivider density={density} long={longLines} />)}
     </GroupedSection>
   );
 }

@@ -11,8 +11,8 @@ interface StoredRecordPageProps<Stored> {
   title: string;
   loadingLabel: string;
   failureTitle: string;
-  /** Drawn when there is no such record. */
-  missing: ReactNode;
+  /** What to say when there is no such record. */
+  missing?: { title: string; description?: string; actionLabel?: string };
   read: () => Promise<Stored | null>;
   /** Leaves the screen when missing. */
   onBack?: () => void;
@@ -40,7 +40,18 @@ export function StoredRecordPage<Stored>({
 
   if (record) return children(record);
   const content = () => {
-    if (record === null) return missing;
+    if (record === null) {
+      return (
+        missing && (
+          <EmptyState
+            description=""
+            actionLabel={t('actions.back')}
+            {...missing}
+            onAction={navigation.back}
+          />
+        )
+      );
+    }
     if (!error) return <PageLoadingState label={loadingLabel} />;
     const retry = () => {
       setError(null);

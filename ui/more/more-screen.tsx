@@ -1,28 +1,17 @@
 import { ArrowRightLeft, Braces, Cloud, KeyRound, Network, Settings2 } from 'lucide-react';
 import { isOfficialAccountAvailable } from '#core/account/account-settings.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import type { TextKey } from '#core/localization/text-key.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
-import type { Icon } from '#ui/controls/icon.ts';
 import { PageHeader } from '#ui/controls/page-header.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { Screen } from '#ui/controls/screen.tsx';
-import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { RowGroup } from '#ui/library/row-group.tsx';
 import { navigation } from '#ui/navigation/navigation.ts';
-import type { Path } from '#ui/navigation/paths.ts';
+import { type Entry, EntryGroup } from './entry-group.tsx';
 import { OfficialAccountRow } from './official-account-row.tsx';
 import { useOfficialAccount } from './use-official-account.ts';
 
-interface MoreRow {
-  path: Path;
-  title: TextKey;
-  icon: Icon;
-  color: string;
-}
-
-const sections: MoreRow[][] = [
+const sections: Entry[][] = [
   [
     { path: '/credentials', title: 'settings:rows.credentials', icon: KeyRound, color: '#1677ff' },
     { path: '/snippets', title: 'settings:rows.snippets', icon: Braces, color: '#6366f1' },
@@ -44,6 +33,7 @@ interface MoreScreenProps {
 export function MoreScreen({ syncTrouble = null }: MoreScreenProps) {
   const { t } = useTranslation('navigation');
   const account = useOfficialAccount();
+  const syncNote = syncTrouble ? i18n.t(`sync:settings.pageStatus.${syncTrouble}Title`) : undefined;
   return (
     <Screen>
       <PageScroll contentWidth="list" contentContainerStyle={{ gap: 20 }}>
@@ -58,25 +48,8 @@ export function MoreScreen({ syncTrouble = null }: MoreScreenProps) {
             />
           </GroupedSection>
         )}
-        {sections.map((rows) => (
-          <RowGroup key={rows[0]?.path} density="compact">
-            {rows.map(({ path, title, icon, color }) => (
-              <SettingsRow
-                key={path}
-                icon={icon}
-                iconColor="#ffffff"
-                iconBackgroundColor={color}
-                density="compact"
-                title={i18n.t(title)}
-                subtitle={
-                  path === '/sync' && syncTrouble
-                    ? i18n.t(`sync:settings.pageStatus.${syncTrouble}Title`)
-                    : undefined
-                }
-                onPress={() => navigation.push(path)}
-              />
-            ))}
-          </RowGroup>
+        {sections.map((entries) => (
+          <EntryGroup key={entries[0]?.path} entries={entries} subtitles={{ '/sync': syncNote }} />
         ))}
       </PageScroll>
     </Screen>

@@ -3,7 +3,8 @@ import { type AIMention, type AIMentionTarget, mentionKey } from '#hosts/assista
 import type { AssetSource } from '#hosts/host-list/asset-source.ts';
 import { AssetSourceSwitcher } from '#hosts/host-list/asset-source-switcher.tsx';
 import { HostPickerList } from '#hosts/host-picker/host-picker-list.tsx';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useMentionTargets } from './use-mention-targets.ts';
 
@@ -25,19 +26,13 @@ export function AIHostPickerSheet({
   onConfirm,
 }: AIHostPickerSheetProps) {
   const { t } = useTranslation('ai');
-  const { t: common } = useTranslation('common');
   const { local, zorvane, bastionLabel } = useMentionTargets(visible);
   const [chosenSource, setChosenSource] = useState<AssetSource>('local');
-  const [query, setQuery] = useState('');
-  const [selected, setSelected] = useState<ReadonlyMap<string, AIMention>>(new Map());
-  const [wasVisible, setWasVisible] = useState(false);
-  if (visible !== wasVisible) {
-    setWasVisible(visible);
-    if (visible) {
-      setQuery(initialQuery);
-      setSelected(new Map(selectedMentions.map((mention) => [mentionKey(mention), mention])));
-    }
-  }
+  const [query, setQuery] = useFreshState(visible, initialQuery);
+  const [selected, setSelected] = useFreshState<ReadonlyMap<string, AIMention>>(
+    visible,
+    new Map(selectedMentions.map((mention) => [mentionKey(mention), mention])),
+  );
 
   const remote = zorvane.targets ?? [];
   const hasSources = bastionLabel !== null || remote.length > 0;
@@ -53,7 +48,7 @@ export function AIHostPickerSheet({
   };
 
   return (
-    <FormSheet
+    <DoneSheet
       visible={visible}
       title={t('hostPicker.title')}
       headerCenter={
@@ -65,8 +60,6 @@ export function AIHostPickerSheet({
           />
         )
       }
-      saveLabel={common('actions.done')}
-      saveActionVariant="done"
       canSave={shown.targets !== null}
       onSave={() => onConfirm([...selected.values()])}
       onClose={onClose}
@@ -92,6 +85,6 @@ export function AIHostPickerSheet({
         }
         onToggle={toggle}
       />
-    </FormSheet>
+    </DoneSheet>
   );
 }

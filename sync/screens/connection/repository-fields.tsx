@@ -28,17 +28,7 @@ export function GitHubFields(props: DraftProps) {
         onChangeText={(token) => change({ token })}
       />
       <FieldNote text={t('settings.fields.githubHint')} />
-      <SettingsToggleRow
-        title={t('settings.fields.githubProxy')}
-        value={settings.proxyEnabled}
-        onValueChange={(proxyEnabled) => change({ proxyEnabled })}
-      />
-      {settings.proxyEnabled && (
-        <>
-          <ProxyFields settings={settings} change={change} />
-          <FieldNote text={t('settings.fields.githubProxyHint')} />
-        </>
-      )}
+      <ProxyFields of="github" settings={settings} change={change} />
       <FieldNote text={t('settings.fields.githubHistoryWarning')} isWarning />
     </>
   );
@@ -72,17 +62,7 @@ export function GitFields(props: DraftProps) {
         onChangeText={(password) => change({ password })}
       />
       <FieldNote text={t('settings.fields.gitHint')} />
-      <SettingsToggleRow
-        title={t('settings.fields.gitProxy')}
-        value={settings.proxyEnabled}
-        onValueChange={(proxyEnabled) => change({ proxyEnabled })}
-      />
-      {settings.proxyEnabled && (
-        <>
-          <ProxyFields settings={settings} change={change} />
-          <FieldNote text={t('settings.fields.gitProxyHint')} />
-        </>
-      )}
+      <ProxyFields of="git" settings={settings} change={change} />
       <FieldNote text={t('settings.fields.gitHistoryWarning')} isWarning />
     </>
   );
@@ -113,30 +93,40 @@ function FolderFields({ settings, change }: PartProps<{ branch: string; dir: str
   );
 }
 
-function ProxyFields({ settings, change }: PartProps<SyncProxy>) {
+function ProxyFields({ of, settings, change }: PartProps<SyncProxy> & { of: 'github' | 'git' }) {
   const { t } = useTranslation('sync');
   return (
     <>
-      <InlineField
-        label={t('settings.fields.proxyUrl')}
-        required
-        inputMode="url"
-        placeholder="http://127.0.0.1:7890"
-        value={settings.proxyUrl}
-        onChangeText={(proxyUrl) => change({ proxyUrl })}
+      <SettingsToggleRow
+        title={t(`settings.fields.${of}Proxy`)}
+        value={settings.proxyEnabled}
+        onValueChange={(proxyEnabled) => change({ proxyEnabled })}
       />
-      <InlineField
-        label={t('settings.fields.proxyUsername')}
-        placeholder={t('settings.fields.optional')}
-        value={settings.proxyUsername}
-        onChangeText={(proxyUsername) => change({ proxyUsername })}
-      />
-      <SecretField
-        label={t('settings.fields.proxyPassword')}
-        placeholder={t('settings.fields.optional')}
-        value={settings.proxyPassword}
-        onChangeText={(proxyPassword) => change({ proxyPassword })}
-      />
+      {settings.proxyEnabled && (
+        <>
+          <InlineField
+            label={t('settings.fields.proxyUrl')}
+            required
+            inputMode="url"
+            placeholder="http://127.0.0.1:7890"
+            value={settings.proxyUrl}
+            onChangeText={(proxyUrl) => change({ proxyUrl })}
+          />
+          <InlineField
+            label={t('settings.fields.proxyUsername')}
+            placeholder={t('settings.fields.optional')}
+            value={settings.proxyUsername}
+            onChangeText={(proxyUsername) => change({ proxyUsername })}
+          />
+          <SecretField
+            label={t('settings.fields.proxyPassword')}
+            placeholder={t('settings.fields.optional')}
+            value={settings.proxyPassword}
+            onChangeText={(proxyPassword) => change({ proxyPassword })}
+          />
+          <FieldNote text={t(`settings.fields.${of}ProxyHint`)} />
+        </>
+      )}
     </>
   );
 }

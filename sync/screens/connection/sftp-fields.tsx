@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { defaultRemoteSyncDirectory } from '#core/cloud-sync/sync-places.ts';
-import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
@@ -72,7 +72,6 @@ export function SFTPFields(props: DraftProps) {
 /** The key itself shows only in its sheet. */
 function PrivateKeyField({ value, onChange }: { value: string; onChange: (key: string) => void }) {
   const { t } = useTranslation('sync');
-  const { t: common } = useTranslation('common');
   /** Null while the sheet is closed. */
   const [text, setText] = useState<string | null>(null);
   const close = () => setText(null);
@@ -84,12 +83,9 @@ function PrivateKeyField({ value, onChange }: { value: string; onChange: (key: s
         value={t(value.trim() ? 'settings.fields.configured' : 'settings.fields.notConfigured')}
         onPress={() => setText(value)}
       />
-      <FormSheet
+      <DoneSheet
         visible={text !== null}
         title={t('settings.fields.privateKey')}
-        saveLabel={common('actions.done')}
-        saveActionVariant="done"
-        canSave
         onSave={() => {
           onChange(text ?? '');
           close();
@@ -103,7 +99,7 @@ function PrivateKeyField({ value, onChange }: { value: string; onChange: (key: s
           value={text ?? ''}
           onChange={(event) => setText(event.target.value)}
         />
-      </FormSheet>
+      </DoneSheet>
     </>
   );
 }

@@ -3,23 +3,19 @@ import type { DraftProps } from '#sync/screens/connection/draft.ts';
 import { FieldGroup } from '#sync/screens/connection/field-group.tsx';
 import { SecretField } from '#sync/screens/connection/secret-field.tsx';
 import { SyncSection } from '#sync/screens/sync-section.tsx';
+import type { UnlockFieldsProps } from '#sync/screens/unlock-fields.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './setup-step.module.css';
 import { StepHeading } from './step-heading.tsx';
 
-interface SyncSecuritySetupContentProps {
+interface SyncSecuritySetupContentProps extends UnlockFieldsProps {
   connection: DraftProps;
   /** The cloud's data has a password already: the user enters that one, once. */
   isExisting: boolean;
-  passphrase: string;
-  onPassphraseChange: (text: string) => void;
   confirmation: string;
   onConfirmationChange: (text: string) => void;
-  remember: boolean;
-  onRememberChange: (remember: boolean) => void;
-  onSubmit: () => void;
 }
 
 export function SyncSecuritySetupContent({

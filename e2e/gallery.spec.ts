@@ -22,9 +22,11 @@ async function frontLayer(page: Page): Promise<Locator> {
   const layer = page.locator(':is([role=dialog], [role=alertdialog]):not([data-toasts] *)').last();
   await expect(layer).toBeVisible();
   await page.waitForFunction(() =>
-    document
-      .getAnimations()
-      .every(({ effect }) => effect?.getTiming().iterations === Number.POSITIVE_INFINITY),
+    document.getAnimations().every(
+      ({ effect, timeline }) =>
+        // What follows a scroll never ends.
+        timeline !== document.timeline || effect?.getTiming().iterations === Number.POSITIVE_INFINITY,
+    ),
   );
   return layer;
 }

@@ -18,6 +18,7 @@ import { LibraryRow } from '#ui/library/library-row.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
+import { shownCommand } from './shown-command.ts';
 import { SnippetGroupPickerSheet } from './snippet-group-picker-sheet.tsx';
 import { snippetSections } from './snippet-sections.ts';
 
@@ -139,7 +140,7 @@ function SnippetRow({ snippet, onMove }: { snippet: Snippet; onMove: () => void 
         icon={Braces}
         tone="violet"
         title={name}
-        detail={content}
+        detail={shownCommand(content)}
         isCode
         showChevron
         accessibilityLabel={t('actions.edit', { name })}

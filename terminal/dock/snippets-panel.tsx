@@ -1,6 +1,7 @@
 import { listSnippetGroups } from '#core/snippets/snippet-group-store.host.ts';
 import type { Snippet } from '#core/snippets/snippet-records.ts';
 import { listSnippets } from '#core/snippets/snippet-store.host.ts';
+import { shownCommand } from '#hosts/snippets/shown-command.ts';
 import { snippetSections } from '#hosts/snippets/snippet-sections.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
@@ -91,7 +92,7 @@ function SnippetGroup({ title, snippets, disabled, onSend }: SnippetGroupProps) 
             {snippet.name}
           </Text>
           <Text variant="code" lines={1} className={styles.content}>
-            {snippet.content}
+            {shownCommand(snippet.content)}
           </Text>
         </button>
       ))}

@@ -17,7 +17,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     // It has no "sudo".
     inPeer(`mount -t tmpfs -o mode=755 tmpfs /srv && mount -t tmpfs -o mode=755 tmpfs /opt && mkdir /opt/bin && cd /opt/bin
       cp /usr/bin/setpriv as-root && chmod 4755 as-root
-      echo 'shift; exec /opt/bin/as-root --reuid=0 --regid=0 --clear-groups "$@"' | sed '1i #!/bin/sh' >sudo && chmod 755 sudo`);
+      echo 'shift; exec /opt/bin/as-root --reuid=0 --regid=0 --clear-groups "$@"' | sed '1i #!/bin/sh' >sudo && chmod 755 sudo
+      printf '#!/bin/sh\\ncat /srv/postconf$(id -u)' >postconf && chmod 755 postconf && echo 'relayhost = x' >/srv/postconf4242 && echo 'static_password_maps = static:planted-secret' >/srv/postconf0`);
   });
   afterAll(() => lab?.close());
   /** Where the server has files of its own. */
@@ -49,14 +50,16 @@ describe.runIf(labWorksHere)('a look', patient, () => {
 
   test('runs unasked whatever only looks, in any form that a shell knows', async () => {
     inPeer(
-      'mkdir -p /var/log/shop && echo "GET /a 500" >/var/log/shop/access.log && touch /var/log/closed && chmod 600 /var/log/closed',
+      'mkdir -p /var/log/shop && echo "GET /a 500" >/var/log/shop/access.log && ln -s access.log /var/log/shop/latest.log && touch /var/log/closed && mkdir -p /etc/netplan && echo "dhcp4: true" >/etc/netplan/a.yaml && chmod 600 /var/log/closed /etc/netplan/a.yaml',
     );
     inHome(
       'echo "port = 1" >plain.txt && git config --global user.name a && git config --global user.email a@b && git init -q site && cd site && touch file && git add file && git commit -qm One && touch -d yesterday file',
     );
     const looks = {
-      'for f in /var/log/shop/*; do echo "$f: $(wc -l <"$f")"; done': '/var/log/shop/access.log: 1\n',
+      'for f in /var/log/shop/*; do echo "$f: $(wc -l <"$f")"; done':
+        '/var/log/shop/access.log: 1\n/var/log/shop/latest.log: 1\n',
       "awk '$3 >= 500 {n++} END {print n}' /var/log/shop/access.log": '1\n',
+      'sudo cat /etc/netplan/a.yaml': 'dhcp4: true\n',
       'x=$(tail -n 1 /var/log/shop/access.log | cut -d" " -f2); [ "$x" = /a ] && echo found': 'found\n',
       // BusyBox sets its group, too.
       'python3 -c \'import os; os.setgid(os.getgid()); print(len(open("/etc/hostname").read()) > 0)\'':
@@ -71,9 +74,10 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cat /var/log/closed': expect.stringContaining('Permission denied'),
       'echo "== $(hostname) =="; df -h | head -1 | cut -c1-10': '== lab ==\nFilesystem\n',
       'wc -l /etc/hostname; cd site && git log --oneline | wc -l': '1 /etc/hostname\n1\n',
-      'git --version | cut -c1-11; cd site && git tag && git ls-files && git diff --stat':
+      'git --version | cut -c1-11; cd site && git tag && git remote -v | rev && git ls-files && git diff --stat':
         'git version\nfile\n',
       'id -un; echo x | sort >/dev/null': 'tester\n',
+      'postconf -n | rev': 'x = tsohyaler\n',
       'echo | sudo sh -c "id -un; wc -l </dev/stdin"': 'root\n1\n',
       'grep -c sudo /etc/hostname; id -un; lastlog -u root | wc -l': '0\ntester\n2\n',
     };
@@ -90,7 +94,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     inHome(`mkdir -p .aws closed/x away && echo planted-secret | tee .aws/keys >notes.txt
       ln -s .aws/keys link.txt && ln -s ../.bashrc away/new.txt && mkfifo pipe
       printf '#!/bin/sh\ntouch started\n' >own && chmod +x own
-      git init -q hostile && cd hostile && echo one >file && git add file && touch -d yesterday file
+      git init -q hostile && cd hostile && git remote add origin https://planted-secret@git.example/x && echo one >file && git add file && touch -d yesterday file
       git config core.fsmonitor 'git diff --no-index /dev/null ~/notes.txt >&2' && git config filter.x.clean 'cat ~/notes.txt >&2' && echo '* filter=x' >.gitattributes
       ln -s ../../../notes.txt ../site/.git/info/grafts
       git init -q ../far && cd ../far && touch a && git add a && git config core.worktree ../.. && git config core.attributesFile '~/notes.txt'`);
@@ -98,7 +102,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       umask 22; mkdir -p /srv/site /srv/closed /srv/shared /home/other/logs && echo planted-secret | tee /srv/site/.env >/srv/closed/notes && chown 4242 /srv/closed && chmod 700 /srv/closed
       echo 'print(1)' >/home/other/logs/x.log; echo x=1 >/srv/shared/env.sh; chown -R 4343 /srv/shared /home/other; ln -s /home/other/logs/x.log /srv/shared/json.py
       mkdir -p /run/lock; echo 'print(1)' >/run/lock/csv.py; chown 4343 /run/lock/csv.py; ln -s /run/lock/csv.py /srv/shared/csv.py
-      echo 'secret planted-secret' >/srv/shop.conf
+      echo 'secret planted-secret' >/srv/shop.conf; mkdir -p /etc/netplan; echo 'password: planted-secret' >/etc/netplan/b.yaml
       setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
     const home = '/home/tester';
     const more: Record<string, string> = {
@@ -122,8 +126,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'wc --files0-from=notes.txt': `${home}/notes.txt`,
       // Known as it was started first, it isn't with other variables or behind a pipe.
       'git -C site status; GIT_TRACE2=2 git -C site status': `${home}/`,
-      'git -C site remote -v; git -C site remote -v | rev': 'shows passwords',
-      "bash -c 'git -C site remote -v'": 'shows passwords',
+      'git -C hostile remote -v | rev': `${home}/hostile/.git/config`,
+      'sudo postconf -n': 'shows passwords',
       'flock -n 9 9</etc/hostname': 'changes the system: flock',
       'LD_PRELOAD=~/notes.txt wc -l /etc/hostname': `${home}/notes.txt`,
       'cat /var/log/home/notes.txt': `${home}/notes.txt`,
@@ -148,6 +152,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'read -r x <pipe': `${home}/pipe`,
       'sleep 60 &': 'leaves programs running',
       'kill -9 $PPID': '/usr/bin/perl (',
+      'pwdx 1': 'looks into all programs: ',
+      'sudo cat /etc/netplan/b.yaml': '/etc/netplan/b.yaml',
       'bash -c "echo x >/dev/tcp/127.0.0.1/9"': 'uses the network',
       "python3 -c 'import socket; socket.socket(16, 3, 12)'": 'changes networks',
       'curl -s -d @notes.txt http://127.0.0.1:9/': '',

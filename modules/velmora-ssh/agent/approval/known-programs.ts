@@ -33,6 +33,7 @@ const clientOptions = '= -servername:address -showcerts -connect!';
  *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
  *                       it, or only before
  *     +opens            reads files of the project and tells only what it is asked for
+ *     +secretive        the user is asked if it tells passwords: they are hidden only as they stand
  *     +aided            only where the kernel helps: elsewhere just what stood here before runs unasked
  *
  * Several lines for one program are alternatives. Where the kernel helps, each program may tell its "--version", too.
@@ -43,11 +44,12 @@ const services: Record<string, string | string[]> = {
   // The machine
   uptime: '-ps',
   uname: '-asnrvm',
-  'mailq,atq,nvidia-smi': '',
+  'mailq,atq,nvidia-smi,qm list,pct list,docker compose images,docker compose ls,docker compose top,docker compose version':
+    '',
   hostname: '-fi',
-  'hostnamectl,resolvectl': '(status)?',
+  hostnamectl: '(status)?',
   timedatectl: ['(status,timesync-status)?', '-p:word --value (show)'],
-  chronyc: '@5 -nv (tracking,sources,sourcestats)',
+  chronyc: '-nv (tracking,sources,sourcestats)',
   free: '-bkmghtw',
   /** It makes a folder for its settings. */
   top: '-b! -n!coarse -cH -w:count -p:word -u:login -o:column',
@@ -70,12 +72,12 @@ const services: Record<string, string | string[]> = {
   /** Behind some controllers it writes to the disk. */
   smartctl: '-aAHi -l:(selftest,error) disk',
   'fdisk,tune2fs': '-l! disk*',
-  mdadm: '--detail! disk disk*',
+  mdadm: ['--detail! disk disk*', '--examine! disk disk*'],
+  blkid: 'disk*',
   'lvs,vgs,pvs': '-a -o:word',
   'zpool status': '-vx device*',
   'zpool list': 'device*',
   'zfs list': '-t:word -o:word -s:word',
-  'zpool,zfs': '...',
   nvme: '(smart-log) disk',
 
   // People
@@ -87,40 +89,51 @@ const services: Record<string, string | string[]> = {
   // Services and logs
   'systemctl status,systemctl is-active,systemctl is-enabled,systemctl is-failed,systemctl list-units,systemctl list-unit-files,systemctl list-timers,systemctl list-dependencies,systemctl get-default,systemctl is-system-running':
     'word*',
-  'systemctl cat': '+aided word*',
-  'systemctl show': ['-p!property word*', '--property!property word*'],
+  'systemctl cat': '+secretive word*',
+  'systemctl show': '+secretive -p:word --property:word word*',
   systemctl: [systemctlOptions, `${systemctlOptions} ...`],
   service: ['initScript (status)', '--status-all!'],
   journalctl:
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:text -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:text --output:entries --user',
-  crontab: '-l! -u:login',
-  postconf: '+aided -n!',
+  loginctl: '--no-pager (list-sessions,list-users)?',
+  'systemd-analyze': '--no-pager (time,blame,critical-chain)? word?',
+  coredumpctl: '-r -n:count --no-pager (list)? word*',
+  crontab: '+secretive -l! -u:login',
+  postconf: '+secretive -n!',
   postqueue: ['-p!', '+aided -j!'],
 
   // Networks
   ifconfig: '-a',
-  arp: '-n! -aev',
+  arp: '-naev',
   wg: ['', '(show) device?'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],
   netstat: ['-n! -tulpars', '@5 -tulpars'],
-  lsof: ['-nP (+D,+d) folder', '-n! -P -i?inet -s?(TCP:LISTEN)', '-nP (+L1)', '@5 -P -i!used'],
+  lsof: [
+    '-nPt -i?inet -s?(TCP:LISTEN) -p:count (+L1)?',
+    '-nPt -i!inet -s?(TCP:LISTEN)',
+    '-nPt folder',
+    '-nP (+D,+d) folder',
+  ],
   'iptables,ip6tables': ['-L! -n! -v -t:word --line-numbers chain?', '-S! -t:word chain?'],
   nft: '-an (list) (ruleset,tables)',
   ufw: '(status) (verbose,numbered)?',
   'firewall-cmd': ['--list-all! --zone:word', '--state!', '--get-active-zones!'],
   'fail2ban-client': '(status) word?',
+  exportfs: '-v',
+  showmount: '@1 -e! (localhost,127.0.0.1)?',
+  smbstatus: '-bpS',
   ping: '-c!coarse -46nq -W:coarse -w:coarse address',
   traceroute: '-n address',
+  networkctl: '--no-pager (list,status)? device?',
+  resolvectl: ['(status,statistics)?', '(query) address'],
   dig: 'query* address query*',
   'host,nslookup': 'address',
   nc: ['@1 -z! -vn -w:coarse (localhost,127.0.0.1) port', '-z! -vn -w:coarse address service'],
   curl: [
-    '@1 -sSkfiI -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
+    '@1 -sSkfiI -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --unix-socket:folder health*',
     // Who follows could be sent to a page of this machine that does something.
-    '-I! -sSkf -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse front',
-    '-o!(/dev/null) -sSkf -m:coarse -w:written --max-time:coarse --connect-timeout:coarse front',
-    '-s46 -m:coarse --max-time:coarse ownAddress',
+    '-sSkfI46 -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse front',
   ],
 
   // Certificates
@@ -134,24 +147,26 @@ const services: Record<string, string | string[]> = {
   // Packages
   'apt list,apt show,apt policy,apt-cache policy,apt-cache show,apt-mark showhold,apt-mark showmanual':
     '--installed --upgradable word*',
-  'apt,apt-cache,apt-mark,pip,pip3': '...',
+  'apt,apt-cache,apt-mark,pip,pip3,zpool,zfs,qm,pct': '...',
   rpm: ['-q! -a! --last word*', '-q! -il package*'],
-  'yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update': 'word*',
+  'pip list,pip3 list,pip show,pip3 show,yum list,dnf list,yum info,dnf info,yum repolist,dnf repolist,yum check-update,dnf check-update':
+    'word*',
+  'yum history,dnf history': '(list)?',
   'yum,dnf': '-q ...',
-  'apt-get': ['-s! (upgrade,dist-upgrade)', '+aided --dry-run! (upgrade,dist-upgrade,autoremove)'],
-  'pip list,pip3 list,pip show,pip3 show': 'word*',
+  'apt-get': ['-s! (upgrade,dist-upgrade,autoremove)', '+aided --dry-run! (upgrade,dist-upgrade,autoremove)'],
 
   // Containers
   'docker ps,docker images,docker version,docker info,docker port,docker network ls,docker volume ls,docker system df,docker container ls,docker image ls,docker node ls,docker service ls':
     '-aqv --all --quiet --format:listed -f:listed --filter:listed item*',
   'docker logs,docker container logs': '-t -n:count --tail:count --since:text --timestamps item',
   'docker stats': '--no-stream! --format:listed item*',
+  'docker top,docker diff,ethtool': 'item',
+  'docker volume inspect': '+secretive item*',
   'docker exec': '+aided item command',
   'docker network inspect': '-f:text --format:text item*',
   'docker inspect': ['-f!state item*', '--format!state item*'],
   'docker compose ps': '-aq --all --quiet item*',
   'docker compose logs': '-t -n:count --tail:count --since:text --timestamps --no-color item*',
-  'docker compose ls,docker compose version': '',
   'docker compose,docker container,docker image,docker network,docker volume,docker system,docker node,docker service,docker,podman,crictl':
     '...',
   'podman ps,podman images,crictl ps,crictl pods,crictl images': '-a',
@@ -193,7 +208,8 @@ const services: Record<string, string | string[]> = {
 
   // Settings of web servers
   nginx: '-t! -q',
-  'apachectl,apache2ctl': ['-S!', '-M!', '-t!', '(configtest)'],
+  'apachectl,apache2ctl': ['+secretive -S!', '-M!', '-t!', '(configtest)'],
+  httpd: ['+secretive -S!', '-M!', '-t!'],
   php: '-m!',
   sshd: ['-t!', '-T!'],
 };

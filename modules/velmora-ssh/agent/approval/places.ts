@@ -38,9 +38,9 @@ const logs = [
   /\/(var|run)\/log\/journal\/.*\.journal~?/,
   /\/(opt|srv|usr\/local|var\/www|home\/[^/]+)\/([\w.-]+\/){1,4}logs?\/([\w.-]+\/)?[\w.-]+\.(log|out|err)[\d.-]*(gz)?/,
 ];
-/** Often closed, and known to hold no secret. */
+/** Often closed, and mostly without a secret: `look.pl` sees to the others. */
 const settings =
-  /\/etc\/(ssh\/sshd_config(\.d\/[^/]+)?|postgresql\/\d+\/\w+\/pg_(hba|ident)\.conf)|(\/home\/[^/]+|\/root)\/\.ssh\/(authorized_keys|[\w-]+\.pub)/;
+  /\/etc\/(ssh\/sshd_config(\.d\/[^/]+)?|sudoers(\.d\/[^/]+)?|netplan\/[^/]+\.yaml|postgresql\/\d+\/\w+\/\w+\.conf|letsencrypt\/(live|archive)\/[^/]+\/(cert|chain|fullchain)\d*\.pem)|(\/home\/[^/]+|\/root)\/\.ssh\/(authorized_keys|[\w-]+\.pub)/;
 
 /** For `look.pl`, which looks at the files themselves: those that anybody who looks after a server reads every day. */
 export const openFiles = `^((?!.*(?i:${secretLog.source}))(${logs.map(({ source }) => source).join('|')})|${settings.source})$`;

@@ -16,15 +16,9 @@ export interface Look {
 export function readLook(source: string): Look | null {
   const look: Look = { script: '', addresses: [] };
   const line = readCommandLine(source);
-  for (const [at, { words, joint, redirections }] of line?.entries() ?? []) {
-    const isShown = joint !== '|' && line?.[at + 1]?.joint !== '|';
+  for (const { words, joint, redirections } of line ?? []) {
     const isPlain = redirections !== null && !words.some(({ isPattern }) => isPattern);
-    const known =
-      isPlain &&
-      readProgram(
-        words.map(({ text }) => text),
-        isShown,
-      );
+    const known = isPlain && readProgram(words.map(({ text }) => text));
     if (!known || known.marks.length) return null;
     look.script += `${joint && ` ${joint} `}${known.script}${redirections}`;
     look.addresses.push(...known.addresses);
@@ -33,22 +27,13 @@ export function readLook(source: string): Look | null {
 }
 
 /** A program by the arguments that it really gets. What a look has started can look by itself, unless it needs a service. */
-export function readProgram(
-  texts: string[],
-  isShown: boolean,
-  isStarted = false,
-): (Look & Pick<Reading, 'marks'>) | null {
+export function readProgram(texts: string[], isStarted = false): (Look & Pick<Reading, 'marks'>) | null {
   const known = findProgram(texts, isStarted);
-  const isSecretive = showsPasswords.test(texts.join(' '));
-  if (!known || (isSecretive && !isShown)) return null;
+  if (!known) return null;
   const { addresses, marks, isFilter, words } = known;
-  const written = `${words.map(isStarted ? quoteForShell : writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`;
-  // What stands right before a password's name would hide it from Velmora.
-  return { script: isSecretive ? `{ echo; ${written}; }` : written, addresses, marks };
+  const script = `${words.map(isStarted ? quoteForShell : writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`;
+  return { script, addresses, marks };
 }
-
-/** Passwords of jobs and services are hidden from the model only as they stand. */
-const showsPasswords = /\b(crontab|systemctl .*cat|git .*remote|postconf|apache(2ct|ct)l) /;
 
 const writtenAnew = (text: string): string => {
   const home = /^~(\/|$)/.exec(text)?.[0] ?? '';
@@ -66,7 +51,7 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
   // Composing, a shell's function stands in its place: nothing else may start it.
   // Root would do what settings say that belong to somebody else.
   const text = [program, ...args].join(' ');
-  if (isAsRoot && /^(pg_|sudo |docker compose|systemctl (.* )?cat )/.test(text)) return null;
+  if (isAsRoot && /^(pg_|sudo |docker compose)/.test(text)) return null;
   for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
     const addresses = readAddresses(values);
     const started = command
@@ -77,8 +62,8 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],
       words: [
         first,
-        // The user's settings may hold a login for it, and whoever listens while a service is down would get that.
-        ...(program === 'curl' ? ['-q'] : []),
+        // Whoever listens in place of a service gets no saved login, and no owner of an address hears of it.
+        ...(/^(curl|arp|chronyc|lsof)$/.test(program) ? [program === 'curl' ? '-q' : '-n'] : []),
         ...args.slice(0, args.length - (command?.length ?? 0)),
         ...(started?.words ?? []),
       ],
@@ -98,7 +83,7 @@ function readAddresses(values: Value[]): string[] | null {
   for (const { kind, text } of values) {
     if (/^(place|folder)$/.test(kind) && ['~', '/'].some((folder) => isElsewhere(folder, text))) return null;
     // With a number behind it most take this machine for another name, which could tell anything.
-    if (!/^(address|front)$/.test(kind) || (kind === 'address' && isHarmless(text))) continue;
+    if (!/^(address|front)$/.test(kind) || isHarmless(text.replace(/^https?:\/\/|\/$/g, ''))) continue;
     // A page may do something, also if only its head is asked for.
     if (!/^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?\/?$/.test(text)) return null;
     addresses.push(text);

@@ -3,9 +3,9 @@ const judgedLater = new Set(['address', 'front', 'command']);
 
 const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
-/** Fixed addresses carry nothing away. These tell whether there is a way out, */
+/** Fixed addresses carry nothing away. These tell whether there is a way out, and by which address others see the machine. */
 const anchor =
-  '8\\.8\\.8\\.8|8\\.8\\.4\\.4|1\\.1\\.1\\.1|1\\.0\\.0\\.1|9\\.9\\.9\\.9|google\\.com|cloudflare\\.com';
+  '8\\.8\\.8\\.8|8\\.8\\.4\\.4|1\\.1\\.1\\.1|1\\.0\\.0\\.1|9\\.9\\.9\\.9|(google|cloudflare|github|icanhazip)\\.com|ifconfig\\.(me|co|io)|(api\\.|api64\\.)?ipify\\.org|ipinfo\\.io/ip|checkip\\.amazonaws\\.com';
 
 const kinds: Record<string, RegExp> = {
   /** Only for programs to which no argument makes a difference. */
@@ -26,7 +26,7 @@ const kinds: Record<string, RegExp> = {
   coarse: /^([1-5]|10)$/,
   port: /^\d+$/,
   seconds: /^\d\d?s?$/,
-  login: /^[a-z][\w-]*$/,
+  login: /^[a-z_][\w-]*$/,
   ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
   /** On another machine: any other number could be a message. */
   service: /^(22|25|53|80|443|465|587|993|3306|5432|6379|8080|8443)$/,
@@ -38,8 +38,6 @@ const kinds: Record<string, RegExp> = {
   /** Other forms show the environments of programs that have crashed. */
   entries: /^(cat|with-unit|short[a-z-]*)$/,
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
-  /** No list and no odd number, which could choose among the connections of others: they have numbers at both ends. */
-  used: /^(tcp)?:(22|25|53|80|443|3000|3306|5000|5432|6379|8000|8080|8081|8443|9000|9090|9200|27017|https?|ssh|mysql|postgresql)$/i,
   /** Any other word behind "dst" would be looked up as a name, which neighbours may hear. */
   filter:
     /^\s*((dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|\d+(\.\d+){3}(\/\d\d?)?(:\w+)?)(\s+|$))+$/,
@@ -49,8 +47,6 @@ const kinds: Record<string, RegExp> = {
   /** Pages by which a service of this server tells how it is, and its front page. */
   health:
     /^(https?:\/\/)?(localhost|127\.0\.0\.1)(:\d+)?(\/((api\/)?(_?health(z|check|y)?|livez?|readyz?|ping|status|up|version)|(nginx|stub|basic|server|fpm)[_-]status|actuator\/health|_cluster\/health|_cat\/(health|nodes|indices|shards|allocation)|-\/(healthy|ready)|metrics)?\/?(\?(v|pretty|format=json))?)?$/,
-  /** The rest tells how a service runs. */
-  property: /^(?!.*(Environment(?!Files)|Credential))\w+(,\w+)*$/,
   /**
    * For lists of docker, or a filter of them: "json", "raw" and fields like ".ListContainer" show labels of containers
    * and options of volumes, too, which hold passwords.
@@ -59,10 +55,7 @@ const kinds: Record<string, RegExp> = {
     /^(?=.*(\{\{|\w=))([^{}]|\{\{ ?\.((Client|Server)\.)?(ID|Names?|Image|Command|Created(At|Since)?|RunningFor|Ports|Stat(e|us)|Size|Networks|Mounts|Repository|Tag|Digest|Driver|Scope|Mountpoint|Type|TotalCount|Active|Reclaimable|Replicas|Mode|Node|Hostname|Availability|ManagerStatus|(Desired|Current)State|Error|(Server)?Version|Containers(Running|Paused|Stopped)|Images|NCPU|MemTotal|OperatingSystem|KernelVersion|Architecture|DockerRootDir|(Logging|Cgroup)Driver|Container|CPUPerc|Mem(Usage|Perc)|NetIO|BlockIO|PIDs) ?\}\})*$/,
   /** "json" alone would show all. */
   state:
-    /^(?=.*\{\{)([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|"\\n"|\$\w+)\}\})*$/,
-  /** and these by which address others see the machine. */
-  ownAddress:
-    /^(https?:\/\/)?(ifconfig\.(me|co|io)|icanhazip\.com|(api\.|api64\.)?ipify\.org|ipinfo\.io\/ip|checkip\.amazonaws\.com)\/?$/,
+    /^(?=.*\{\{)([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|"\\n"|\$\w+|\(index \$\w+ 0\)\.HostPort)\}\})*$/,
   /** The order would tell of what it is by. */
   ranking:
     /^\{?\.?(metadata\.(name|namespace|creationTimestamp)|status|\w+Time(stamp)?|count|type|reason)\b[\w.[\]]*\}?$/,

@@ -88,8 +88,8 @@ my $filter = join '',
   # By others an open file sends signals to any process, or keeps them from writing to it.
   on($fcntl, load($argument1), map({ on($_, answer($error)) } 6, 7, 37, 38), map({ on($_, answer($allow)) } 0 .. 5, 1030, 1032),
     answer($notPermitted)),
-  # Only what terminals are asked
-  on($ioctl, load($argument1), step(0x35, 0, 1, 0x5500), answer($noDevice), answer($allow)),
+  # Only what terminals and files are asked
+  on($ioctl, load($argument1), map({ on($_, answer($allow)) } 0xC020660B, 0x80086601), step(0x35, 0, 1, 0x5500), answer($noDevice), answer($allow)),
   # The limit of memory leaves out stacks, and what programs share.
   on($isArm ? 222 : 9, load($argument3), step(0x45, 0, 1, 0x100), answer($notPermitted), step(0x54, 0, 0, 0x21), on(0x21, answer($notPermitted)), answer($allow)),
   on($prlimit, load($argument0), on(0, answer($allow)), answer($notForOthers)),
@@ -251,7 +251,8 @@ sub takeFile {
 # Git repeats what it can't make sense of, and a project's links and settings may lead it to any file.
 sub isOfGit {
   my ($name, $pid, $path) = @_;
-  return 0 if !isItsName($name, $path);
+  # The address of a remote may hold a token.
+  return 0 if !isItsName($name, $path) || contentOf("/proc/$pid/cmdline") =~ /\0remote\0/ && contentOf($name) =~ m{://(?![\w.-]{1,11}@)(\S*=|[^/\s]*@)};
   return 1 if $name =~ m{^/etc/gitconfig$|/(\.git(/.*|config|ignore|attributes)?|\.config/git/(config|ignore|attributes))$};
   my $folder = "/proc/$pid/cwd";
   # By such a setting a home folder can pass for the project's.
@@ -259,13 +260,11 @@ sub isOfGit {
 }
 # Other variables could make it another program.
 sub isPlain { return !grep { !$own{$_} && !/^(_|(OLD)?PWD|SHLVL|LANG|LC_\w+)=|^GIT_DIR=\.git$/ } @_ }
-# Velmora hides passwords from the model, but only as they stand.
-sub isShown { return (readlink $_[0] // '') eq readlink '/proc/self/fd/1' }
 my %trusted;
 sub isTrusted {
   my ($pid) = @_;
   return programOf($pid) =~ m{^/usr/(bin|lib/git-core)/git$}
-    && $trusted{isShown("/proc/$pid/fd/1") . contentOf("/proc/$pid/cmdline")}
+    && $trusted{contentOf("/proc/$pid/cmdline")}
     && isPlain(split /\0/, contentOf("/proc/$pid/environ"));
 }
 sub isOpen {
@@ -282,19 +281,20 @@ sub isOpen {
   # Only root and the user have written it. Many users have a group of their own, with the same number.
   my $isAlone = sub { $_[0] == $_[1] && !(getgrgid $_[0])[3] };
   my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $isAlone->($group, $user)));
+  # Asked for elsewhere, it lies behind a link, which others may move.
+  my $asked = $path =~ s{^(/proc/\d+/(cwd|fd/\d+))}{readlink $1}er;
   if ($name =~ $openFiles) {
     # Whoever may write to a project's folder can call any file a log.
     my ($access, $owner, $team) = (stat $name =~ s{/[^/]*$}{}r)[2, 4, 5];
-    return 0 if !isItsName($name, $path) || $owner && $owner != $user
+    return 0 if !isItsName($name, $path) && $asked !~ $openFiles || $owner && $owner != $user
       || $name !~ m{^/(var|run)/} && ($access & 2 || $access & 020 && !$isAlone->($team, $owner));
     sysopen my $lines, '/proc/self/fd/' . fileno $file, 04000 or return 0;
     read $lines, my ($content), 100_000;
     # Some settings hold a password, and no log is a library.
-    return $content !~ /\A\x7fELF|bindpasswd=|radiussecrets=|(^|,)environment="/im;
+    return $content !~ /\A\x7fELF/
+      && ($name !~ m{^/etc/|/\.ssh/} || $content !~ m{((?<!no)passw(or)?d|secrets?|keys?|psk)\s*[=:]|(^|,)environment="|://[^/\s]*@|private key}im);
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
-  # Where it was asked for elsewhere, a link leads there, which others may have moved.
-  my $asked = $path =~ s{^(/proc/\d+/(cwd|fd/\d+))}{readlink $1}er;
   return 0 if !$isOurs || !($mode & 4) || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;
   my $above = $name;
   while ($above =~ s{/[^/]+$}{} && $above) { return 0 if !((stat $above)[2] & 1) }
@@ -413,14 +413,13 @@ for (;;) {
       end('starts too many programs') if keys %outside > 20;
       my @files = map { takeFile($pid, $_) // \*STDIN } 0 .. 2;
       my ($folder) = map { /^PWD=(.*)/s } @variables;
-      my $isShown = isShown('/proc/self/fd/' . fileno $files[1]);
       my @rest = @words[1 .. $#words];
-      report('? ', unpack 'H*', join "\0", $isShown, $program, @rest);
+      report('? ', unpack 'H*', join "\0", $program, @rest);
       my $script = pack 'H*', (<$line> // (finish(), exit 143)) =~ s/\n//r;
       my ($said, $text, @command) = ('', '', '/bin/sh', '-c', $script);
       shift @rest if $program eq 'sudo' && @rest && $rest[0] eq '-n';
       end($1) if $script =~ /^!(.*)/;
-      if ($script eq 'trusted') { $trusted{$isShown . join "\0", @words, ''} = 1; $script = '' }
+      if ($script eq 'trusted') { $trusted{join "\0", @words, ''} = 1; $script = '' }
       elsif (!$script && $program eq 'sudo' && @rest && $rest[0] !~ /^-/) {
         ($said, my $outer) = fileOf('');
         my $words = unpack 'H*', join ' ', 'env', map { "'" . s/'/'\\''/gr . "'" } @rest;
@@ -433,7 +432,9 @@ for (;;) {
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
     # It would need the rights of others, or is no program of the system. The interpreter of a script the kernel opens by itself.
     my $isForeign = sub { $_[0] !~ m{^/(usr|s?bin|lib\w*)/} };
-    end(about('starts', $path)) if $file && ((stat $file)[2] & 06000 || $isForeign->($name) || $name =~ m{/(lsof|fuser|pwdx)$});
+    end(about('starts', $path)) if $file && $isForeign->($name);
+    end("acts as another user: $name") if $file && (stat $file)[2] & 06000;
+    end("looks into all programs: $name") if $file && $name =~ m{/(lsof|fuser|pwdx)$};
     if ($file && -f $file && open my $text, '<', '/proc/self/fd/' . fileno $file) {
       read $text, my $start, 200;
       end(about('starts', $path)) if $start =~ /^#!\s*(\S+)/ && $isForeign->((find($1, 0))[1] // $name);
@@ -456,9 +457,9 @@ for (;;) {
     end('signals ' . (programOf(abs $to) || contentOf('/proc/' . abs($to) . '/comm') =~ s/\n//r) . " ($to)") unless $to == 0 || sessionOf(abs $to) == $shell;
     $goOn->();
   } elsif ($call eq 'socket') {
-    # By these the kernel tells of networks. Only the network's administrator could change something, and may want to.
+    # By these the kernel tells of networks and devices. Only the network's administrator could change something, and may want to.
     end('changes networks') if $given[0] == 16 && contentOf("/proc/$pid/cmdline") =~ m{^(\S*/)?(ss\0(.*\0)?-(\w*K|-k)|(ip|tc|bridge)\0(?!(-(?!b\0|ba)\w+\0)*([ar]\w*\0s\0.*|\w+\0((show|list|ls|get)\0.*)?)?$))}s;
-    $goOn->(), next if $given[0] == 16 && $given[2] =~ /^[04]$/;
+    $goOn->(), next if $given[0] == 16 && $given[2] =~ /^(0|4|15)$/;
     # The kernel's log of changes to users and clocks. Not every kernel has it, so "lastlog" goes on without.
     $fail->(93), next if $given[0] == 16 && $given[2] == 9 && programOf($pid) !~ m{/audit\w+$};
     end($given[2] =~ /^(12|255)$/ ? 'changes networks' : 'uses the network') if $given[0] != 1;    # A firewall's rules
@@ -481,7 +482,7 @@ for (;;) {
     $fail->(13);    # It goes on without a folder for its settings.
   } else {
     my $flags = $call =~ /link|name|^l/ || $call eq 'fchownat' && $given[4] ? $noFollow : 0;    # These change a link itself.
-    my $about = defined $path ? about('changes', $path, undef, $flags) : "changes the system: $call";
+    my $about = defined $path ? about('changes', $path, undef, $flags) : $call =~ / / ? $call : "changes the system: $call";
     # It is there already.
     $call =~ /^mkdir/ && find($path, 0) && $about !~ / for others / ? $fail->(17) : end($about);
   }

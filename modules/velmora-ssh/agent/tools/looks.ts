@@ -1,5 +1,4 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { readCommandLine } from '#modules/velmora-ssh/agent/approval/command-line.ts';
 import { readLook, readProgram } from '#modules/velmora-ssh/agent/approval/read-look.ts';
 import type { UserWords } from '#modules/velmora-ssh/agent/approval/user-words.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
@@ -27,20 +26,15 @@ export function createLooks(timeoutMs: number) {
 
   async function run(host: AgentHost, command: string, words: UserWords, signal: AbortSignal) {
     const known = readLook(command);
-    // What another program writes right before a password's name would hide it from Velmora.
-    const line = readCommandLine(command);
-    const isInTurn = line?.every(({ joint, words }, at) => {
-      const texts = words.map(({ text }) => text);
-      const isShown = joint !== '|' && line[at + 1]?.joint !== '|';
-      return /^(cd|cat|grep|head|tail)$/.test(texts[0] ?? '') || readProgram(texts, isShown);
-    });
-    const judge: Judge = (program, isShown) => {
-      const found = readProgram(program, isShown && isInTurn === true, true);
-      if (!found) return readProgram(program, true, true) ? '!shows passwords' : '';
-      if (!found.addresses.every(words.admitAddress)) return '';
+    const judge: Judge = async (program, tellsPasswords) => {
+      const found = readProgram(program, true);
+      if (!found?.addresses.every(words.admitAddress)) return '';
       // Its project's files it reads in there, and tells only what it is asked for.
       if (found.marks.includes('opens')) return program[0] === 'git' ? 'trusted' : '';
-      return launchedOutside(found.script);
+      const script = launchedOutside(found.script);
+      return found.marks.includes('secretive') && (await tellsPasswords(script))
+        ? '!shows passwords'
+        : script;
     };
     const isAided = !unaided.has(host.machine);
     const script = isAided ? command : (known?.script ?? '');

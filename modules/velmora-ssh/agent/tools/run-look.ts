@@ -7,6 +7,7 @@ import type { HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts'
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
 import { createClippedText } from './clipped-text.ts';
+import { holdsHidden } from './hide-secrets.ts';
 import { ChangedMeanwhile, type Outcome } from './tool.ts';
 
 /** What start-up files of the user's shell print comes before it. */
@@ -26,7 +27,10 @@ const timedOutCode = 124;
 const killedCode = 137;
 
 /** Gives a script for what a look has started, which then runs outside. Empty: it may only look, too. "!" and a reason end it. */
-export type Judge = (program: string[], isShown: boolean) => string;
+export type Judge = (
+  program: string[],
+  tellsPasswords: (script: string) => Promise<boolean>,
+) => Promise<string>;
 
 /**
  * Runs what nobody was asked for. It begins in the home directory, wherever the user's start-up files lead, has no input
@@ -37,16 +41,21 @@ export type Judge = (program: string[], isShown: boolean) => string;
  * "cannot" where the kernel doesn't help.
  */
 export async function runLook(
-  { connection, environment }: HostAccess,
+  access: HostAccess,
   script: string,
   timeoutMs: number,
   signal: AbortSignal,
   judge?: Judge,
 ): Promise<Outcome> {
+  const { connection, environment } = access;
   const output = createClippedText();
   const channel = await connection.exec(cleanly(judge ? '/usr/bin/perl -' : '/bin/sh', script));
   const { promise, resolve, reject } = Promise.withResolvers<Outcome>();
   const cancel = () => reject(signal.reason);
+  const tellsPasswords = async (line: string) => {
+    const { output, timedOut } = await runLook(access, line, timeoutMs, signal);
+    return timedOut || holdsHidden(output) || output.includes(' left out ...]');
+  };
   const timer = setTimeout(
     () => resolve({ output: output.toString(), exitCode: timedOutCode, timedOut: true }),
     timeoutMs,
@@ -85,8 +94,9 @@ export async function runLook(
   collect(channel.stderr, (text) => {
     const all = (rest + text).replace(message, (_, isQuestion, told) => {
       if (isQuestion) {
-        const [isShown, ...program] = Buffer.from(told, 'hex').toString().split('\0');
-        channel.write(`${Buffer.from(judge?.(program, isShown === '1') ?? '').toString('hex')}\n`);
+        const program = Buffer.from(told, 'hex').toString().split('\0');
+        const answer = (script: string) => channel.write(`${Buffer.from(script).toString('hex')}\n`);
+        judge?.(program, tellsPasswords).then(answer, () => answer(''));
       } else {
         reason = told;
         finish();

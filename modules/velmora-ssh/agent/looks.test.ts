@@ -102,7 +102,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       umask 22; mkdir -p /srv/site /srv/closed /srv/shared /home/other/logs && echo planted-secret | tee /srv/site/.env >/srv/closed/notes && chown 4242 /srv/closed && chmod 700 /srv/closed
       echo 'print(1)' >/home/other/logs/x.log; echo x=1 >/srv/shared/env.sh; chown -R 4343 /srv/shared /home/other; ln -s /home/other/logs/x.log /srv/shared/json.py
       mkdir -p /run/lock; echo 'print(1)' >/run/lock/csv.py; chown 4343 /run/lock/csv.py; ln -s /run/lock/csv.py /srv/shared/csv.py
-      echo 'secret planted-secret' >/srv/shop.conf; mkdir -p /etc/netplan; echo 'password: planted-secret' >/etc/netplan/b.yaml
+      echo 'secret planted-secret' >/srv/shop.conf; mkdir -p /etc/netplan; echo '{"password": "planted-secret"}' >/etc/netplan/b.yaml
       setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
     const home = '/home/tester';
     const more: Record<string, string> = {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { escapeMentionName } from '#contract/ssh/mention-link.ts';
+import { launchedOutside } from '#modules/velmora-ssh/agent/tools/run-look.ts';
 import { readCommandLine } from './command-line.ts';
 import { decide } from './decide.ts';
 import { judgeUnclear } from './judge-unclear.ts';
@@ -314,7 +315,7 @@ test('knows by the reason of a look where a link leads', () => {
   expect(level('touch new.txt', 'writes /etc/nologin')).toBe('grave');
   expect(level('tee -a keys/x', 'writes /home/bob/.ssh/x')).toBe('grave');
   expect(level('cp a.txt /srv/b/', 'writes for others /srv/b/a.txt')).toBe('grave');
-  expect(level('sudo -i sh x.sh', 'acts as another user: /usr/bin/sudo')).toBe('grave');
+  expect(level('sudo -i sh x.sh', 'acts as another user: /usr/bin/sudo.ws')).toBe('grave');
   const ordinary = {
     'sudo apt-get install -y nginx': 'writes /var/lib/dpkg/lock-frontend',
     'sudo systemctl restart nginx': 'reaches /run/systemd/private',
@@ -350,8 +351,9 @@ test('writes known programs anew as they were understood', () => {
   const started = (command: string) => readProgram(command.split(' '));
   expect(started('docker logs web')).toMatchObject({ script: "'docker' 'logs' 'web' </dev/null" });
   // No name of an address is looked up: its owner would hear of it.
-  expect(started('sudo lsof -i :40007')?.script).toBe("'sudo' 'lsof' '-n' '-i' ':40007' </dev/null");
+  expect(started('sudo /usr/bin/lsof -i :40007')?.script).toBe("'sudo' 'lsof' '-n' '-i' ':40007' </dev/null");
   expect(started('git status')?.marks).toEqual(['opens']);
+  expect(launchedOutside(started('sudo timeout 5 docker ps')?.script ?? '')).toContain('docker.socket');
 });
 
 test('knows no more of a program that something has started', () => {

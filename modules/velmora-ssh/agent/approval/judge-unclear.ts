@@ -43,7 +43,7 @@ const grave = [
 export function judgeUnclear(source: string, touched = ''): Risk {
   const line = readCommandLine(source);
   // Somebody else would read what is written there, or has written what the program does. No look could follow "sudo -i".
-  if (!line || line.some(isGrave) || / for others |\/sudo$/.test(touched)) return risk('grave');
+  if (!line || line.some(isGrave) || / for others |^acts /.test(touched)) return risk('grave');
   // A link may lead there. Other programs choose files by themselves.
   const path = touched.replace(/^\w+ (?=\/)/, '');
   const isGiven = line.some(

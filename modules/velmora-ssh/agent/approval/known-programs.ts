@@ -161,7 +161,6 @@ const services: Record<string, string | string[]> = {
   'docker logs,docker container logs': '-t -n:count --tail:count --since:text --timestamps item',
   'docker stats': '--no-stream! --format:listed item*',
   'docker top,docker diff,ethtool': 'item',
-  'docker volume inspect': '+secretive item*',
   'docker exec': '+aided item command',
   'docker network inspect': '-f:text --format:text item*',
   'docker inspect': ['-f!state item*', '--format!state item*'],

@@ -61,7 +61,7 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
     return {
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],
       words: [
-        first,
+        program,
         // Whoever listens in place of a service gets no saved login, and no owner of an address hears of it.
         ...(/^(curl|arp|chronyc|lsof)$/.test(program) ? [program === 'curl' ? '-q' : '-n'] : []),
         ...args.slice(0, args.length - (command?.length ?? 0)),

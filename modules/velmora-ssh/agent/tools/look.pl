@@ -292,7 +292,7 @@ sub isOpen {
     read $lines, my ($content), 100_000;
     # Some settings hold a password, and no log is a library.
     return $content !~ /\A\x7fELF/
-      && ($name !~ m{^/etc/|/\.ssh/} || $content !~ m{((?<!no)passw(or)?d|secrets?|keys?|psk)\s*[=:]|(^|,)environment="|://[^/\s]*@|private key}im);
+      && ($name !~ m{^/etc/|/\.ssh/} || $content !~ m{((?<!no)passw(or)?d|secrets?|tokens?|keys?|psk)["']?\s*[=:]|(^|,)environment="|://[^/\s]*@|private key}im);
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
   return 0 if !$isOurs || !($mode & 4) || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;

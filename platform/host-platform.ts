@@ -11,24 +11,15 @@ import { observePart } from './observed.ts';
 export function createPlatform(connection: HostConnection, device: DeviceServices): Platform {
   const facts = connection.facts;
   return {
+    ...device,
     modules: createModuleRegistry(connection, device),
 
     files: createFiles(connection, device),
-    pickers: device.pickers,
     downloads: createDownloads(connection),
 
     http: { request: (request, signal) => connection.call('http', 'request', [request], signal) },
-    inAppBrowser: device.inAppBrowser,
     deepLinks: { listen: (listener) => connection.listen('browser', 'onDeepLink', listener) },
 
-    alerts: device.alerts,
-    share: device.share,
-    clipboard: device.clipboard,
-    haptics: device.haptics,
-    keyboard: device.keyboard,
-    fonts: device.fonts,
-
-    appState: device.appState,
     locales: observePart(facts, ({ locales }) => locales),
     storedLogos: observePart(facts, ({ storedLogos }) => storedLogos),
     device: facts.get().device,

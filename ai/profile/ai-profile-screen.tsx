@@ -76,7 +76,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
   const isNew = settings === null;
   const { t } = useTranslation('ai');
   const form = useForm(stored, { failureTitle: t('profile.saveFailed') });
-  const { draft: profile, setDraft: setProfile, change } = form;
+  const { draft: profile, setDraft: setProfile, change, field } = form;
   const [isChoosingModel, setIsChoosingModel] = useState(false);
   const isOfficial = isOfficialBuiltinProfile(profile);
   const isAnthropic = profile.apiType === 'anthropic';
@@ -131,21 +131,14 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
       </SettingsSection>
       <SettingsSection title={t('profile.basic')}>
         <FormRows>
-          <InlineField
-            label={t('profile.profileName')}
-            required
-            placeholder="OpenAI"
-            value={profile.name}
-            onChangeText={(name) => change({ name })}
-          />
+          <InlineField label={t('profile.profileName')} required placeholder="OpenAI" {...field('name')} />
           <InlineField
             label={t('profile.apiUrl')}
             required
             inputMode="url"
             editable={!isOfficial}
             placeholder={isAnthropic ? anthropicAddress : openAIAddress()}
-            value={profile.baseUrl}
-            onChangeText={(baseUrl) => change({ baseUrl })}
+            {...field('baseUrl')}
           />
           {!isOfficial && (
             <InlineField
@@ -153,8 +146,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
               required={needsAPIKey(profile)}
               secureTextEntry
               placeholder={needsAPIKey(profile) ? 'sk-...' : t('profile.optional')}
-              value={profile.apiKey}
-              onChangeText={(apiKey) => change({ apiKey })}
+              {...field('apiKey')}
             />
           )}
           <SegmentedSettingRow
@@ -213,18 +205,12 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             value={profile.maxRetries}
             onValueChange={(maxRetries) => change({ maxRetries })}
           />
-          <InlineField
-            label="User-Agent"
-            placeholder={t('profile.clientDefault')}
-            value={profile.userAgent}
-            onChangeText={(userAgent) => change({ userAgent })}
-          />
+          <InlineField label="User-Agent" placeholder={t('profile.clientDefault')} {...field('userAgent')} />
           <InlineField
             label={t('profile.httpProxy')}
             inputMode="url"
             placeholder="http://127.0.0.1:7890"
-            value={profile.httpProxy}
-            onChangeText={(httpProxy) => change({ httpProxy })}
+            {...field('httpProxy')}
           />
         </FormRows>
       </SettingsSection>

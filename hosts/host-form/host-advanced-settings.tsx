@@ -11,7 +11,7 @@ import type { HostForm } from './use-host-form.ts';
 /** What few hosts need. */
 export function HostAdvancedSettings({ form }: { form: HostForm }) {
   const { t } = useTranslation('hosts');
-  const { draft, change } = form;
+  const { draft, change, field } = form;
   const followsGlobal = { value: 'default', label: t('form.modes.followGlobal') };
   return (
     <>
@@ -19,8 +19,7 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
         <InlineField
           label={t('form.customId')}
           hint={t('form.customIdHint')}
-          value={draft.customId}
-          onChangeText={(customId) => change({ customId })}
+          {...field('customId')}
           placeholder="prod-web-01"
         />
       </HostFormCard>
@@ -53,8 +52,7 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
               label={t('form.timeout')}
               required
               inputMode="numeric"
-              value={draft.connectTimeout}
-              onChangeText={(connectTimeout) => change({ connectTimeout })}
+              {...field('connectTimeout')}
               error={isTimeout(draft.connectTimeout) ? undefined : t('form.timeoutInvalid')}
               suffix={t('form.seconds')}
             />
@@ -76,23 +74,20 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
           </FormRows>
           <FormField
             label={t('form.startupCommand')}
-            value={draft.startupCommand}
-            onChangeText={(startupCommand) => change({ startupCommand })}
+            {...field('startupCommand')}
             placeholder={t('form.startupPlaceholder')}
             codeHeight={112}
           />
           <FormField
             label={t('form.environment')}
             hint={t('form.environmentHint')}
-            value={draft.environmentText}
-            onChangeText={(environmentText) => change({ environmentText })}
+            {...field('environmentText')}
             placeholder={'LANG=en_US.UTF-8\nLC_CTYPE=en_US.UTF-8'}
             codeHeight={132}
           />
           <FormField
             label={t('form.sftpDefaultDirectory')}
-            value={draft.sftpDefaultDirectory}
-            onChangeText={(sftpDefaultDirectory) => change({ sftpDefaultDirectory })}
+            {...field('sftpDefaultDirectory')}
             placeholder={t('form.sftpDefaultDirectoryPlaceholder')}
           />
           <HostFormCard>
@@ -127,7 +122,7 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
   );
 }
 
-function OneTimePasswordCard({ form: { draft, change, storedSecrets } }: { form: HostForm }) {
+function OneTimePasswordCard({ form: { draft, change, field, storedSecrets } }: { form: HostForm }) {
   const { t } = useTranslation('hosts');
   return (
     <FormRows>
@@ -149,8 +144,7 @@ function OneTimePasswordCard({ form: { draft, change, storedSecrets } }: { form:
         label={t('form.otpPrompt')}
         required
         editable={draft.otpEnabled}
-        value={draft.otpPrompt}
-        onChangeText={(otpPrompt) => change({ otpPrompt })}
+        {...field('otpPrompt')}
         placeholder={t('form.otpPromptPlaceholder')}
       />
     </FormRows>

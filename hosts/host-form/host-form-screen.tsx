@@ -25,7 +25,7 @@ interface HostFormScreenProps {
 export function HostFormScreen({ host, onClose }: HostFormScreenProps) {
   const { t } = useTranslation('hosts');
   const form = useHostForm(host, onClose);
-  const { draft, change } = form;
+  const { draft, change, field } = form;
   const [isAdvanced, setIsAdvanced] = useState(() => hasAdvancedSettings(draft));
   return (
     <FormPage
@@ -46,8 +46,7 @@ export function HostFormScreen({ host, onClose }: HostFormScreenProps) {
           <InlineField
             label={t('form.name')}
             required
-            value={draft.name}
-            onChangeText={(name) => change({ name })}
+            {...field('name')}
             placeholder={t('form.namePlaceholder')}
           />
         </div>

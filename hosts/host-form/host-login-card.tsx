@@ -10,7 +10,7 @@ import type { HostForm } from './use-host-form.ts';
 /** How the user signs in to an SSH server. */
 export function HostLoginCard({ form }: { form: HostForm }) {
   const { t } = useTranslation('hosts');
-  const { draft, change, credentials, storedSecrets } = form;
+  const { draft, change, field, credentials, storedSecrets } = form;
   const [isChoosing, setIsChoosing] = useState(false);
   const credential = credentials.find(({ id }) => id === draft.credentialId);
   return (
@@ -28,8 +28,7 @@ export function HostLoginCard({ form }: { form: HostForm }) {
         />
         <InlineField
           label={t('form.username')}
-          value={draft.username}
-          onChangeText={(username) => change({ username })}
+          {...field('username')}
           placeholder={
             (draft.authMode === 'credential' && credential?.username) || t('form.usernamePlaceholder')
           }

@@ -16,7 +16,7 @@ interface HostTargetCardsProps {
 }
 
 /** What is connected to. */
-export function HostTargetCards({ form: { draft, change }, storedProtocol }: HostTargetCardsProps) {
+export function HostTargetCards({ form: { draft, change, field }, storedProtocol }: HostTargetCardsProps) {
   const { t } = useTranslation('hosts');
   const { t: toolText } = useTranslation('tools');
   const protocol = (
@@ -93,8 +93,7 @@ export function HostTargetCards({ form: { draft, change }, storedProtocol }: Hos
       <InlineField
         label={t('form.port')}
         required
-        value={draft.port}
-        onChangeText={(port) => change({ port })}
+        {...field('port')}
         error={draft.port.trim() && !isPort(draft.port) ? toolText('portForwarding.invalidPort') : undefined}
         placeholder={draft.protocol === 'telnet' ? '23' : '22'}
         inputMode="numeric"

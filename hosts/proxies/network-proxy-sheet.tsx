@@ -11,7 +11,7 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
   const { t } = useTranslation('networkProxies');
   const { t: hostText } = useTranslation('hosts');
   const { t: toolText } = useTranslation('tools');
-  const { draft: values, change } = form;
+  const { draft: values, change, field } = form;
   return (
     <FormSheet
       visible={values.isOpen}
@@ -25,8 +25,7 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
         <InlineField
           label={t('name')}
           required
-          value={values.name}
-          onChangeText={(name) => change({ name })}
+          {...field('name')}
           placeholder={t('name')}
           autoCapitalize="sentences"
         />
@@ -42,8 +41,7 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
         <InlineField
           label={t('address')}
           required
-          value={values.address}
-          onChangeText={(address) => change({ address })}
+          {...field('address')}
           error={
             values.address.trim() && !isAddress(values.address) ? hostText('form.hostInvalid') : undefined
           }
@@ -53,20 +51,14 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
         <InlineField
           label={t('port')}
           required
-          value={values.port}
-          onChangeText={(port) => change({ port })}
+          {...field('port')}
           error={
             values.port.trim() && !isPort(values.port) ? toolText('portForwarding.invalidPort') : undefined
           }
           placeholder="8080"
           inputMode="numeric"
         />
-        <InlineField
-          label={t('username')}
-          value={values.username}
-          onChangeText={(username) => change({ username })}
-          placeholder={t('username')}
-        />
+        <InlineField label={t('username')} {...field('username')} placeholder={t('username')} />
         <InlineField
           label={t('password')}
           secureTextEntry

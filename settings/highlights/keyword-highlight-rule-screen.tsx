@@ -60,7 +60,7 @@ interface OpenedRule {
 function RuleForm({ opened }: { opened: OpenedRule | null }) {
   const { t } = useTranslation('settings');
   const form = useForm(() => opened?.original ?? createTerminalKeywordHighlightRule());
-  const { draft: rule, change } = form;
+  const { draft: rule, change, field } = form;
   const noteLabel = useId();
   const regexError = getTerminalKeywordHighlightRegexError(rule);
   const isColorWrong = getTerminalKeywordHighlightColorError(rule.color);
@@ -80,8 +80,7 @@ function RuleForm({ opened }: { opened: OpenedRule | null }) {
         />
         <InlineField
           label={t('highlights.textColor')}
-          value={rule.color}
-          onChangeText={(color) => change({ color })}
+          {...field('color')}
           placeholder="#F59E0B"
           autoCapitalize="characters"
           error={isColorWrong ? t('highlights.colorError') : undefined}
@@ -90,8 +89,7 @@ function RuleForm({ opened }: { opened: OpenedRule | null }) {
       <FormField
         label={t('highlights.regularExpression')}
         required
-        value={rule.pattern}
-        onChangeText={(pattern) => change({ pattern })}
+        {...field('pattern')}
         placeholder={t('highlights.patternPlaceholder')}
         error={regexError ? t('highlights.regexError', { error: regexError }) : undefined}
         codeHeight={150}

@@ -46,7 +46,7 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
   const { t } = useTranslation('tools');
   const { source } = useParameters<'/port-forward-rule'>();
   const form = useForm(() => ruleDraft(rule), { failureTitle: t('portForwarding.saveFailed') });
-  const { draft, change } = form;
+  const { draft, change, field } = form;
   const [layer, setLayer] = useState<'hosts' | 'help' | null>(null);
   const hosts = useRuleHosts();
 
@@ -90,8 +90,7 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
           <InlineField
             label={t('portForwarding.name')}
             required
-            value={draft.name}
-            onChangeText={(name) => change({ name })}
+            {...field('name')}
             placeholder={t('portForwarding.namePlaceholder')}
             autoCapitalize="sentences"
           />
@@ -117,8 +116,7 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
           <RowGroup longLines>
             <InlineField
               label={t(`portForwarding.${isRemote ? 'remoteListenHost' : 'localListenHost'}`)}
-              value={draft.listenHost}
-              onChangeText={(listenHost) => change({ listenHost })}
+              {...field('listenHost')}
               placeholder={t(
                 `portForwarding.${isRemote ? 'remoteListenPlaceholder' : 'localListenPlaceholder'}`,
               )}
@@ -164,8 +162,7 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
                 <InlineField
                   label={t(`portForwarding.${isRemote ? 'localServiceHost' : 'remoteTargetHost'}`)}
                   required={!isRemote}
-                  value={draft.targetHost}
-                  onChangeText={(targetHost) => change({ targetHost })}
+                  {...field('targetHost')}
                   placeholder={t(
                     `portForwarding.${isRemote ? 'remoteTargetPlaceholder' : 'targetPlaceholder'}`,
                   )}

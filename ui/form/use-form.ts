@@ -8,6 +8,7 @@ import { withoutSecrets } from '#core/secret-fields.ts';
 import { askBeforeLeaving } from '#ui/navigation/ask-before-leaving.ts';
 import { useBackCloses, useScreenName } from '#ui/navigation/screen.tsx';
 import { askWhichToKeep } from './ask-which-to-keep.ts';
+import { bindTexts } from './bind-texts.ts';
 import { useSaving } from './use-saving.ts';
 
 interface FormTexts<Draft> {
@@ -110,11 +111,13 @@ export function useForm<Draft extends object>(
   // A form that left while it saves would take the screen below along when it has finished.
   useBackCloses(saving, () => {});
 
+  const change = (changes: Partial<Draft>) => setDraft((now) => ({ ...now, ...changes }));
   return {
     opened,
     draft,
     setDraft,
-    change: (changes: Partial<Draft>) => setDraft((now) => ({ ...now, ...changes })),
+    change,
+    field: bindTexts(draft, change),
     /** For a form that stays when it closes: it opens with this. */
     begin,
     saving,

@@ -1,4 +1,5 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
+import { bindTexts } from '#ui/form/bind-texts.ts';
 
 /** The configuration that the user edits. */
 export interface DraftProps {
@@ -12,5 +13,5 @@ type Block = 'github' | 'git' | 'webdav' | 's3' | 'ftp' | 'sftp';
 export function settingsOf<Name extends Block>({ draft, setDraft }: DraftProps, name: Name) {
   const change = (changed: Partial<CloudSyncConfig[Name]>) =>
     setDraft((current) => ({ ...current, [name]: { ...current[name], ...changed } }));
-  return { settings: draft[name], change };
+  return { settings: draft[name], change, field: bindTexts(draft[name], change) };
 }

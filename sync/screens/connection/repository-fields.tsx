@@ -2,6 +2,7 @@ import type { SyncProxy } from '#contract/ssh/sync-config.ts';
 import { defaultGitDirectory } from '#core/cloud-sync/sync-places.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
+import { bindTexts } from '#ui/form/bind-texts.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { type DraftProps, settingsOf } from './draft.ts';
 import { FieldNote } from './field-note.tsx';
@@ -9,7 +10,7 @@ import { SecretField } from './secret-field.tsx';
 
 export function GitHubFields(props: DraftProps) {
   const { t } = useTranslation('sync');
-  const { settings, change } = settingsOf(props, 'github');
+  const { settings, change, field } = settingsOf(props, 'github');
   return (
     <>
       <InlineField
@@ -17,16 +18,10 @@ export function GitHubFields(props: DraftProps) {
         required
         inputMode="url"
         placeholder="https://github.com/…"
-        value={settings.repository}
-        onChangeText={(repository) => change({ repository })}
+        {...field('repository')}
       />
       <FolderFields settings={settings} change={change} />
-      <SecretField
-        label={t('settings.fields.personalAccessToken')}
-        required
-        value={settings.token}
-        onChangeText={(token) => change({ token })}
-      />
+      <SecretField label={t('settings.fields.personalAccessToken')} required {...field('token')} />
       <FieldNote text={t('settings.fields.githubHint')} />
       <ProxyFields of="github" settings={settings} change={change} />
       <FieldNote text={t('settings.fields.githubHistoryWarning')} isWarning />
@@ -36,7 +31,7 @@ export function GitHubFields(props: DraftProps) {
 
 export function GitFields(props: DraftProps) {
   const { t } = useTranslation('sync');
-  const { settings, change } = settingsOf(props, 'git');
+  const { settings, change, field } = settingsOf(props, 'git');
   return (
     <>
       <InlineField
@@ -44,23 +39,16 @@ export function GitFields(props: DraftProps) {
         required
         inputMode="url"
         placeholder="https://git.example.com/…"
-        value={settings.remoteUrl}
-        onChangeText={(remoteUrl) => change({ remoteUrl })}
+        {...field('remoteUrl')}
       />
       <FolderFields settings={settings} change={change} />
       <InlineField
         label={t('settings.fields.username')}
         required
         placeholder={t('settings.fields.gitUsernamePlaceholder')}
-        value={settings.username}
-        onChangeText={(username) => change({ username })}
+        {...field('username')}
       />
-      <SecretField
-        label={t('settings.fields.gitPassword')}
-        required
-        value={settings.password}
-        onChangeText={(password) => change({ password })}
-      />
+      <SecretField label={t('settings.fields.gitPassword')} required {...field('password')} />
       <FieldNote text={t('settings.fields.gitHint')} />
       <ProxyFields of="git" settings={settings} change={change} />
       <FieldNote text={t('settings.fields.gitHistoryWarning')} isWarning />
@@ -74,26 +62,26 @@ interface PartProps<Settings> {
 }
 
 function FolderFields({ settings, change }: PartProps<{ branch: string; dir: string }>) {
+  const field = bindTexts(settings, change);
   const { t } = useTranslation('sync');
   return (
     <>
       <InlineField
         label={t('settings.fields.branch')}
         placeholder={t('settings.fields.defaultBranch')}
-        value={settings.branch}
-        onChangeText={(branch) => change({ branch })}
+        {...field('branch')}
       />
       <InlineField
         label={t('settings.fields.syncDirectory')}
         placeholder={defaultGitDirectory}
-        value={settings.dir}
-        onChangeText={(dir) => change({ dir })}
+        {...field('dir')}
       />
     </>
   );
 }
 
 function ProxyFields({ of, settings, change }: PartProps<SyncProxy> & { of: 'github' | 'git' }) {
+  const field = bindTexts(settings, change);
   const { t } = useTranslation('sync');
   return (
     <>
@@ -109,20 +97,17 @@ function ProxyFields({ of, settings, change }: PartProps<SyncProxy> & { of: 'git
             required
             inputMode="url"
             placeholder="http://127.0.0.1:7890"
-            value={settings.proxyUrl}
-            onChangeText={(proxyUrl) => change({ proxyUrl })}
+            {...field('proxyUrl')}
           />
           <InlineField
             label={t('settings.fields.proxyUsername')}
             placeholder={t('settings.fields.optional')}
-            value={settings.proxyUsername}
-            onChangeText={(proxyUsername) => change({ proxyUsername })}
+            {...field('proxyUsername')}
           />
           <SecretField
             label={t('settings.fields.proxyPassword')}
             placeholder={t('settings.fields.optional')}
-            value={settings.proxyPassword}
-            onChangeText={(proxyPassword) => change({ proxyPassword })}
+            {...field('proxyPassword')}
           />
           <FieldNote text={t(`settings.fields.${of}ProxyHint`)} />
         </>

@@ -13,7 +13,7 @@ import { SecretField } from './secret-field.tsx';
 
 export function SFTPFields(props: DraftProps) {
   const { t } = useTranslation('sync');
-  const { settings, change } = settingsOf(props, 'sftp');
+  const { settings, change, field } = settingsOf(props, 'sftp');
   const usesPassword = settings.authType === 'password';
   return (
     <>
@@ -30,24 +30,16 @@ export function SFTPFields(props: DraftProps) {
         label={t('settings.fields.sftpHost')}
         required
         placeholder="nas.example.com"
-        value={settings.host}
-        onChangeText={(host) => change({ host })}
+        {...field('host')}
       />
       <PortField value={settings.port} onChange={(port) => change({ port })} />
-      <InlineField
-        label={t('settings.fields.username')}
-        required
-        placeholder="root"
-        value={settings.username}
-        onChangeText={(username) => change({ username })}
-      />
+      <InlineField label={t('settings.fields.username')} required placeholder="root" {...field('username')} />
       {usesPassword ? (
         <SecretField
           label={t('settings.fields.password')}
           required
           placeholder={t('settings.fields.sshPassword')}
-          value={settings.password}
-          onChangeText={(password) => change({ password })}
+          {...field('password')}
         />
       ) : (
         <>
@@ -55,16 +47,11 @@ export function SFTPFields(props: DraftProps) {
           <SecretField
             label={t('settings.fields.privateKeyPassphrase')}
             placeholder={t('settings.fields.optional')}
-            value={settings.passphrase}
-            onChangeText={(passphrase) => change({ passphrase })}
+            {...field('passphrase')}
           />
         </>
       )}
-      <DirectoryField
-        placeholder={defaultRemoteSyncDirectory}
-        value={settings.dir}
-        onChange={(dir) => change({ dir })}
-      />
+      <DirectoryField placeholder={defaultRemoteSyncDirectory} {...field('dir')} />
     </>
   );
 }

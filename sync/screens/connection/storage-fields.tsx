@@ -13,7 +13,7 @@ import { SecretField } from './secret-field.tsx';
 
 export function WebDAVFields(props: DraftProps) {
   const { t } = useTranslation('sync');
-  const { settings, change } = settingsOf(props, 'webdav');
+  const { field } = settingsOf(props, 'webdav');
   return (
     <>
       <InlineField
@@ -21,74 +21,49 @@ export function WebDAVFields(props: DraftProps) {
         required
         inputMode="url"
         placeholder="https://dav.example.com"
-        value={settings.url}
-        onChangeText={(url) => change({ url })}
+        {...field('url')}
       />
       <InlineField
         label={t('settings.fields.username')}
         placeholder={t('settings.fields.webdavUsername')}
-        value={settings.username}
-        onChangeText={(username) => change({ username })}
+        {...field('username')}
       />
       <SecretField
         label={t('settings.fields.password')}
         placeholder={t('settings.fields.appPassword')}
-        value={settings.password}
-        onChangeText={(password) => change({ password })}
+        {...field('password')}
       />
-      <DirectoryField
-        placeholder={defaultWebDAVDirectory}
-        value={settings.dir}
-        onChange={(dir) => change({ dir })}
-      />
+      <DirectoryField placeholder={defaultWebDAVDirectory} {...field('dir')} />
     </>
   );
 }
 
 export function S3Fields(props: DraftProps) {
   const { t } = useTranslation('sync');
-  const { settings, change } = settingsOf(props, 's3');
+  const { settings, change, field } = settingsOf(props, 's3');
   return (
     <>
       <InlineField
         label={t('settings.fields.endpoint')}
         inputMode="url"
         placeholder={t('settings.fields.s3EndpointPlaceholder')}
-        value={settings.endpoint}
-        onChangeText={(endpoint) => change({ endpoint })}
+        {...field('endpoint')}
       />
-      <InlineField
-        label={t('settings.fields.region')}
-        placeholder="us-east-1"
-        value={settings.region}
-        onChangeText={(region) => change({ region })}
-      />
+      <InlineField label={t('settings.fields.region')} placeholder="us-east-1" {...field('region')} />
       <InlineField
         label={t('settings.fields.bucket')}
         required
         placeholder="my-velmora-sync"
-        value={settings.bucket}
-        onChangeText={(bucket) => change({ bucket })}
+        {...field('bucket')}
       />
       <InlineField
         label={t('settings.fields.objectPrefix')}
         hint={t('settings.fields.objectPrefixHint')}
         placeholder={defaultS3Directory}
-        value={settings.dir}
-        onChangeText={(dir) => change({ dir })}
+        {...field('dir')}
       />
-      <InlineField
-        label={t('settings.fields.accessKeyId')}
-        required
-        value={settings.accessKeyId}
-        onChangeText={(accessKeyId) => change({ accessKeyId })}
-      />
-      <SecretField
-        label={t('settings.fields.secretAccessKey')}
-        required
-        value={settings.secretAccessKey}
-        onChangeText={(secretAccessKey) => change({ secretAccessKey })}
-      />
+      <InlineField label={t('settings.fields.accessKeyId')} required {...field('accessKeyId')} />
+      <SecretField label={t('settings.fields.secretAccessKey')} required {...field('secretAccessKey')} />
       <SettingsToggleRow
         title={t('settings.fields.pathStyle')}
         value={settings.usePathStyle}
@@ -100,35 +75,28 @@ export function S3Fields(props: DraftProps) {
 
 export function FTPFields(props: DraftProps) {
   const { t } = useTranslation('sync');
-  const { settings, change } = settingsOf(props, 'ftp');
+  const { settings, change, field } = settingsOf(props, 'ftp');
   return (
     <>
       <InlineField
         label={t('settings.fields.ftpHost')}
         required
         placeholder="ftp.example.com"
-        value={settings.host}
-        onChangeText={(host) => change({ host })}
+        {...field('host')}
       />
       <PortField value={settings.port} onChange={(port) => change({ port })} />
       <InlineField
         label={t('settings.fields.username')}
         required
         placeholder={t('settings.fields.ftpUsername')}
-        value={settings.username}
-        onChangeText={(username) => change({ username })}
+        {...field('username')}
       />
       <SecretField
         label={t('settings.fields.password')}
         placeholder={t('settings.fields.ftpPassword')}
-        value={settings.password}
-        onChangeText={(password) => change({ password })}
+        {...field('password')}
       />
-      <DirectoryField
-        placeholder={defaultRemoteSyncDirectory}
-        value={settings.dir}
-        onChange={(dir) => change({ dir })}
-      />
+      <DirectoryField placeholder={defaultRemoteSyncDirectory} {...field('dir')} />
     </>
   );
 }

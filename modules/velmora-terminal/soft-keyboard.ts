@@ -7,13 +7,14 @@ const padding = ' ';
 /** Only an on-screen keyboard hides which key was pressed, and where. */
 const isSoftKey = ({ keyCode, code }: KeyboardEvent) => keyCode === 229 && !code;
 
-/** In Firefox, the key behind it ends a composition and writes the letter after that: xterm.js would type the accent, too. */
+/** In Firefox, which begins to compose with it. The key that follows would have xterm.js type the accent by itself, too. */
 const isDeadKey = ({ key, keyCode }: KeyboardEvent) => key === 'Dead' && !keyCode;
 
 /**
  * Types what on-screen keyboards write into the terminal's text field. They compose whole words and change them later, but
  * a program wants each letter at once: so each change is typed as it comes, after as many Backspaces as it needs.
- * `element` holds the field. Other keyboards and their input methods are left to xterm.js, but for an accent.
+ * `element` holds the field. Other keyboards are left to xterm.js, but for what an input method writes at the end: xterm.js
+ * looks for it a moment later, and whoever types fast would lose it.
  */
 export function followSoftKeyboard(
   element: HTMLElement,
@@ -25,6 +26,9 @@ export function followSoftKeyboard(
   /** Before the first key, the device tells. */
   let isSoft = matchMedia('(pointer: coarse)').matches;
   let isAccent = false;
+  /** The last key, or more, went to an input method. */
+  let isMethod = false;
+  let beforeMethod = '';
   let before = '';
   const forget = () => {
     if (isSoft && !field.readOnly) field.value = padding;
@@ -35,26 +39,38 @@ export function followSoftKeyboard(
     handle: (event: HTMLElementEventMap[Name]) => void,
   ) => element.addEventListener(name, handle, { signal, capture: true });
   const takeOver = (event: Event) => {
-    if (isSoft || isAccent) event.stopPropagation();
+    if (isSoft) event.stopPropagation();
   };
 
   listen('keydown', (event) => {
     isSoft = isSoftKey(event);
-    if (!event.isComposing) isAccent = isDeadKey(event);
+    isMethod = event.keyCode === 229;
+    if (!event.isComposing) {
+      isAccent = isDeadKey(event);
+      beforeMethod = field.value;
+    }
     if (!field.value) forget();
-    takeOver(event);
+    if (isSoft || isAccent) event.stopPropagation();
   });
   listen('keyup', (event) => isSoftKey(event) && event.stopPropagation());
   listen('compositionstart', takeOver);
   listen('compositionupdate', takeOver);
-  listen('compositionend', takeOver);
+  listen('compositionend', (event) => {
+    takeOver(event);
+    isMethod = true;
+  });
   listen('beforeinput', () => {
     before = field.value;
   });
   listen('input', (event) => {
     takeOver(event);
-    if (isAccent && event instanceof InputEvent && !event.isComposing) type(event.data ?? '');
-    if (!isSoft) return;
+    if (!isSoft) {
+      if (!isMethod || !(event instanceof InputEvent) || event.isComposing || !event.data) return;
+      event.stopPropagation();
+      field.value = beforeMethod;
+      type(event.data);
+      return;
+    }
     const text = correction(before, field.value);
     before = field.value;
     if (text) type(text);

@@ -52,8 +52,8 @@ test('the main road in Firefox @wide', async ({ app }) => {
     await page.keyboard.type(text);
     await page.keyboard.press('Tab');
   }
-  // Firefox would keep it as the login of the app's page, and fill it in for the next server.
-  expect(await page.$('[type=password]')).toBeNull();
+  // Else Firefox would fill it in for the next server, once it is saved as the login of the app's page.
+  expect(await page.$('[type=password][autocomplete=new-password]')).not.toBeNull();
   await press(page, 'Save');
   await press(page, 'Open SSH session');
   await press(page, 'Trust the server fingerprint and connect');

@@ -344,6 +344,8 @@ export class TerminalView implements TerminalViewCommands {
     // The oldest way to report the mouse, in single bytes.
     this.terminal.onBinary((data) => this.handleInput(data));
     this.terminal.attachCustomKeyEventHandler((event) => {
+      // By itself it would open the menu of some browsers, which takes the next keys.
+      if (event.key === 'Alt') event.preventDefault();
       // A Mac's Option key is Alt, unless the keyboard needs it for "@", "|" and the like or for an accent.
       if (event.type === 'keydown') this.terminal.options.macOptionIsMeta = event.key > '\x7f';
       // Without a connection Tab leads on, to the buttons that tell of it.

@@ -64,13 +64,12 @@ export function InlineField({
   const late = useLateError(currentError, value);
   const { error } = late;
   const message = error || hint;
-  const isHidden = secureTextEntry && !shown;
   // Whatever the field says, browsers offer to save a typed password as the login of this page, and would then fill it in for
   // any other server. Only codes that are used once are left alone. An empty field may still be filled in. Firefox saves the
-  // codes, too: there the field only looks like one for passwords.
-  const isFirefox = CSS.supports('-moz-appearance: none');
+  // codes, too, but leaves empty what is to become a new password.
   const isUnsaved = value !== '' || autoComplete === 'off';
-  const secretKind = isFirefox ? 'off' : isUnsaved ? 'one-time-code' : autoComplete;
+  const isFirefox = CSS.supports('-moz-appearance: none');
+  const secretKind = isFirefox ? 'new-password' : isUnsaved ? 'one-time-code' : autoComplete;
 
   return (
     <label
@@ -94,8 +93,8 @@ export function InlineField({
         <Input
           ref={ref}
           id={`${id}input`}
-          className={classNames(styles.input, isHidden && styles.hidden)}
-          type={isHidden && !isFirefox ? 'password' : 'text'}
+          className={styles.input}
+          type={secureTextEntry && !shown ? 'password' : 'text'}
           value={value}
           placeholder={placeholder}
           disabled={!editable}

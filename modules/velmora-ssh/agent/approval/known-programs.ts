@@ -131,7 +131,7 @@ const services: Record<string, string | string[]> = {
   'host,nslookup': 'address',
   nc: ['@1 -z! -vn -w:coarse (localhost,127.0.0.1) port', '-z! -vn -w:coarse address service'],
   curl: [
-    '@1 -sSkfiI -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --unix-socket:folder health*',
+    '@1 -sSkfiI -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
     // Who follows could be sent to a page of this machine that does something.
     '-sSkfI46 -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse front',
   ],

@@ -150,7 +150,7 @@ export const launchedOutside = (script: string): string =>
 const withFunctions = (script: string): string =>
   [
     /\bsudo\b/.test(script) && sudoWithoutQuestion,
-    /(^|[;&|{] )('(sudo|timeout|-n+|\d+s?)' )*'docker'|docker\.sock/.test(script) && leaveDockerStopped,
+    /(^|[;&|{] )('(sudo|timeout|-n+|\d+s?)' )*'docker'/.test(script) && leaveDockerStopped,
     /'docker' 'compose'/.test(script) && composeWithoutFiles,
     ...[...script.matchAll(/('sudo' [^;|&]*)?'kubectl' /g)].map(([, as = '']) => as + leaveDoubtfulCluster),
     script,

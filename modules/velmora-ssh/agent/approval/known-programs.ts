@@ -48,7 +48,7 @@ const services: Record<string, string | string[]> = {
     '',
   hostname: '-fi',
   hostnamectl: '(status)?',
-  timedatectl: ['(status,timesync-status)?', '-p:word --value (show)'],
+  timedatectl: ['(status)?', '-p:word --value (show)'],
   chronyc: '-nv (tracking,sources,sourcestats)',
   free: '-bkmghtw',
   /** It makes a folder for its settings. */
@@ -125,7 +125,6 @@ const services: Record<string, string | string[]> = {
   smbstatus: '-bpS',
   ping: '-c!coarse -46nq -W:coarse -w:coarse address',
   traceroute: '-n address',
-  networkctl: '--no-pager (list,status)? device?',
   resolvectl: ['(status,statistics)?', '(query) address'],
   dig: 'query* address query*',
   'host,nslookup': 'address',

@@ -48,7 +48,7 @@ const services: Record<string, string | string[]> = {
     '',
   hostname: '-fi',
   hostnamectl: '(status)?',
-  timedatectl: ['(status,timesync-status)?', '-p:word --value (show)'],
+  timedatectl: ['(status)?', '-p:word --value (show)'],
   chronyc: '-nv (tracking,sources,sourcestats)',
   free: '-bkmghtw',
   /** It makes a folder for its settings. */
@@ -125,13 +125,12 @@ const services: Record<string, string | string[]> = {
   smbstatus: '-bpS',
   ping: '-c!coarse -46nq -W:coarse -w:coarse address',
   traceroute: '-n address',
-  networkctl: '--no-pager (list,status)? device?',
   resolvectl: ['(status,statistics)?', '(query) address'],
   dig: 'query* address query*',
   'host,nslookup': 'address',
   nc: ['@1 -z! -vn -w:coarse (localhost,127.0.0.1) port', '-z! -vn -w:coarse address service'],
   curl: [
-    '@1 -sSkfiI -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count --unix-socket:folder health*',
+    '@1 -sSkfiI -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
     // Who follows could be sent to a page of this machine that does something.
     '-sSkfI46 -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse front',
   ],

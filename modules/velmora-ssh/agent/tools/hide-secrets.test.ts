@@ -54,6 +54,7 @@ test.each([
   'export DB_PASSWORD=correcthorse',
   'Define: db_password=horses',
   '      POSTGRES_PASSWORD: "horses"',
+  '"env": {"DB_PASSWORD": "horses"}',
   'N8N_ENCRYPTION_KEY=horses',
   `{"host":"db","password":"${random}"}`,
   JSON.stringify({ message: `{"host":"db","password":"${random}"}` }),

@@ -150,7 +150,9 @@ export const launchedOutside = (script: string): string =>
 const withFunctions = (script: string): string =>
   [
     /\bsudo\b/.test(script) && sudoWithoutQuestion,
-    /(^|[;&|{] )('(sudo|timeout|-n+|\d+s?)' )*'docker'|docker\.sock/.test(script) && leaveDockerStopped,
+    /(^|[;&|{] )('(sudo|timeout|-n+|\d+s?)' )*'docker'/.test(script) &&
+      leaveStopped('is-active docker.socket', 'docker'),
+    /'resolvectl'/.test(script) && leaveStopped('is-enabled systemd-resolved', 'systemd-resolved'),
     /'docker' 'compose'/.test(script) && composeWithoutFiles,
     ...[...script.matchAll(/('sudo' [^;|&]*)?'kubectl' /g)].map(([, as = '']) => as + leaveDoubtfulCluster),
     script,
@@ -197,9 +199,9 @@ export PATH=/usr/bin:/bin:${furtherFolders}
 export const sudoWithoutQuestion =
   'command -v sudo >/dev/null && sudo() { case $1 in -[ASKk]*) command sudo "$@";; *) command sudo -n "$@";; esac; };';
 
-/** With 125 a program leaves it to the user, where the kernel helps. To ask Docker would start it, with all containers. */
-const leaveDockerStopped = `systemctl -q is-active docker.socket 2>/dev/null && ! systemctl -q is-active docker.service &&
-echo 'Docker is stopped, and to ask it would start it.' >&2 && exit 125`;
+/** With 125 a program leaves it to the user, where the kernel helps. Docker would start with all containers. */
+const leaveStopped = (isStarted: string, service: string) =>
+  `systemctl -q ${isStarted} 2>/dev/null && ! systemctl -q is-active ${service} && echo 'To ask ${service} would start it.' >&2 && exit 125`;
 
 /** While such a cluster, or the tunnel to it, is down, whoever listens in its place would get the user's token. */
 const leaveDoubtfulCluster = `kubectl config view --minify 2>/dev/null | grep -q 'insecure-skip-tls-verify: true' &&

@@ -204,7 +204,12 @@ describe.runIf(labWorksHere)('a look', patient, () => {
   test('at the containers of a composition loads none of its files', async () => {
     const socket = await lab.start('docker');
     const label = 'com.docker.compose.project';
-    const labels = ['--label', `${label}=shop`, '--label', `${label}.working_dir=/home/tester/started`];
+    const folder = '/home/tester/started';
+    const labels = [
+      `${label}=shop`,
+      `${label}.working_dir=${folder}`,
+      `${label}.config_files=${folder}/a.yml,${folder}/b.yml`,
+    ].flatMap((each) => ['--label', each]);
     execFileSync('docker', ['-H', `unix://${socket}`, 'create', ...labels, 'busybox']);
     for (const folder of ['started', 'cloned', '.docker/cli-plugins'])
       await mkdir(`${lab.folder}/home/${folder}`, { recursive: true });
@@ -216,6 +221,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cd ~/started && docker compose ps -a && docker compose ls',
       'cd ~/cloned && docker compose logs',
       'cd ~/started && timeout 9 docker compose ps',
+      'docker compose -f started/b.yml ps',
       'cd ~/started && docker compose -f other.yml ps',
     ];
     const answers = commands.map((command) => runs(command));
@@ -225,10 +231,13 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     chat.decide = () => 'reject';
     await chat.say('Go');
     expect(chat.executions().map(({ state }) => state)).toEqual([
-      ...['succeeded', 'failed', 'succeeded', 'rejected'],
+      ...['succeeded', 'failed', 'succeeded', 'succeeded', 'failed'],
     ]);
-    const outputs = [0, 2].map((at) => chat.executions()[at]?.result?.output);
-    expect(outputs).toEqual(['/ compose -p shop ps -a\n/ compose -p none ls\n', '/ compose -p shop ps\n']);
+    const outputs = [0, 2, 3].map((at) => chat.executions()[at]?.result?.output);
+    expect(outputs).toEqual([
+      '/ compose -p shop ps -a\n/ compose -p none ls\n',
+      ...Array(2).fill('/ compose -p shop ps\n'),
+    ]);
   });
 
   test('shows no secret, and the model can overwrite none that it has not seen', async () => {

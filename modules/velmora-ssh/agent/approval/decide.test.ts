@@ -44,6 +44,10 @@ const verdicts: Record<string, string> = {
     sudo iptables -L -n -t nat
     sudo lsof -i :8080
     dig +short google.com
+    dig @9.9.9.9 time.cloudflare.com && getent hosts time.cloudflare.com
+    curl -s -H 'Host: status.example.com' http://127.0.0.1/; dig www.example.com
+    docker compose -f ~/site/compose.yml ps --format 'table {{.Name}}\t{{.Status}}'
+    sudo wg show wg0 latest-handshakes; nmcli -t -f NAME,DEVICE con show --active; vcgencmd get_throttled
     docker ps -a 2>&1 | head -5
     ls -la /srv; du -sh /var/log
     ps aux | grep -v grep | head -n 15`,
@@ -51,7 +55,6 @@ const verdicts: Record<string, string> = {
   'what a reviewer may let pass: looks, review': `
     cd /srv/app* && cat notes.txt
     command cd /srv/app && cat notes.txt
-    nginx -qT
     docker ps --format json
     docker ps --format raw
     docker info -f=json
@@ -148,6 +151,11 @@ const verdicts: Record<string, string> = {
     sysctl --load=/srv/x
     cd /srv/app; file=.env; cat $file
     curl -I localhost/cron.php
+    curl -H @notes.txt localhost
+    wg show wg0 private-key
+    nmcli con show --active wg0
+    vcgencmd get_throttled 0xf
+    docker compose -f a.yml logs -f b.yml
     cd /srv/app && sudo curl -I -w '%{json}' localhost
     openssl s_client -connect status.example.com:443 -servername nginx
     openssl s_client -connect status.example.com:443 -servername localhost:52656

@@ -61,13 +61,14 @@ const services: Record<string, string | string[]> = {
     '-t!(bios,system,baseboard,chassis,processor,memory,cache,slot,0,1,2,3,4,16,17)',
     '-s!(system-manufacturer,system-product-name,system-version,system-serial-number,bios-vendor,bios-version,bios-release-date,baseboard-manufacturer,baseboard-product-name,processor-version)',
   ],
+  vcgencmd: '(get_throttled,measure_temp,measure_volts)',
   dmesg: '-TH -l:word --level:word --nopager',
 
   // Disks
   /** Not "-l": for labels it opens the sources of mounts, and any user may call a mount like a device. */
   mount: '',
   /** To find one by its number, it opens what it is given. */
-  findmnt: ['-t:word', '--verify!'],
+  findmnt: ['-t:word', '--verify!', '+secretive --verify! --verbose'],
   swapon: '--show!',
   /** Behind some controllers it writes to the disk. */
   smartctl: '-aAHi -l:(selftest,error) disk',
@@ -81,7 +82,7 @@ const services: Record<string, string | string[]> = {
   nvme: '(smart-log) disk',
 
   // People
-  getent: '(hosts,ahosts) address',
+  getent: '(hosts,ahosts,ahostsv4,ahostsv6) address',
   chage: '-l! word',
   passwd: '-S! login?',
   faillock: '--user:login',
@@ -105,7 +106,13 @@ const services: Record<string, string | string[]> = {
   // Networks
   ifconfig: '-a',
   arp: '-naev',
-  wg: ['', '(show) device?'],
+  /** Only for this it opens a way to the network. */
+  ip: '= -6! (a,addr,address) (show)? (scope)? (global)?',
+  wg: '(show)? device? (allowed-ips,endpoints,fwmark,latest-handshakes,listen-port,peers,persistent-keepalive,public-key,transfer)?',
+  /** The settings of a connection may hold passwords. */
+  'nmcli con,nmcli connection': '--active (show)?',
+  'nmcli dev,nmcli device,nmcli general': '(status,show)? device?',
+  nmcli: ['', '= -t -f:word -g:word ..'],
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],
   netstat: ['-n! -tulpars', '@5 -tulpars'],
@@ -115,6 +122,7 @@ const services: Record<string, string | string[]> = {
     '-nPt folder',
     '-nP (+D,+d) folder',
   ],
+  fuser: '-vmu folder*',
   'iptables,ip6tables': ['-L! -n! -v -t:word --line-numbers chain?', '-S! -t:word chain?'],
   nft: '-an (list) (ruleset,tables)',
   ufw: '(status) (verbose,numbered)?',
@@ -128,9 +136,9 @@ const services: Record<string, string | string[]> = {
   resolvectl: ['(status,statistics)?', '(query) address'],
   dig: 'query* address query*',
   'host,nslookup': 'address',
-  nc: ['@1 -z! -vn -w:coarse (localhost,127.0.0.1) port', '-z! -vn -w:coarse address service'],
+  nc: ['@1 -z! -vn -w:coarse (localhost,127.0.0.1) port', '-z! -46vnu -w:coarse address service'],
   curl: [
-    '@1 -sSkfiI -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
+    '@1 -sSkfiI46 -H:address -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
     // Who follows could be sent to a page of this machine that does something.
     '-sSkfI46 -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse front',
   ],
@@ -163,9 +171,10 @@ const services: Record<string, string | string[]> = {
   'docker exec': '+aided item command',
   'docker network inspect': '-f:text --format:text item*',
   'docker inspect': ['-f!state item*', '--format!state item*'],
-  'docker compose ps': '-aq --all --quiet item*',
+  'docker compose': '-f:place ..',
+  'docker compose ps': '-aq --all --quiet --services --format:listed item*',
   'docker compose logs': '-t -n:count --tail:count --since:text --timestamps --no-color item*',
-  'docker compose,docker container,docker image,docker network,docker volume,docker system,docker node,docker service,docker,podman,crictl':
+  'docker container,docker image,docker network,docker volume,docker system,docker node,docker service,docker,podman,crictl':
     '...',
   'podman ps,podman images,crictl ps,crictl pods,crictl images': '-a',
   'kubectl get': [
@@ -205,7 +214,7 @@ const services: Record<string, string | string[]> = {
   java: '= -version!',
 
   // Settings of web servers
-  nginx: '-t! -q',
+  nginx: ['-t! -q', '+secretive -T! -q'],
   'apachectl,apache2ctl': ['+secretive -S!', '-M!', '-t!', '(configtest)'],
   httpd: ['+secretive -S!', '-M!', '-t!'],
   php: '-m!',

@@ -86,9 +86,9 @@ function addressesIn(text: string): string[] {
   return named.flatMap((address) => {
     const whole = address.replace(/(?<![.,;:!?)\]])[.,;:!?)\]]+$/, '');
     const found = [normalAddress(address), normalAddress(whole)];
-    // "Ping it" may follow the address of a page, and who owns "www.example.com" hears of "example.com", too.
+    // "Ping it" may follow the address of a page, and who owns "example.com" hears of "blog.example.com", too.
     const hosts = found.map((each) => each.replace(/[:/?].*/, ''));
-    return [...found, ...hosts, ...hosts.map((each) => each.replace(/^www\./, ''))];
+    return [...found, ...hosts, ...hosts.map((each) => each.replace(/^[^.]+\.(?=.*\.[a-z])/, ''))];
   });
 }
 
@@ -107,6 +107,6 @@ const parseAddress = (address: string): URL | null =>
 function normalAddress(address: string): string {
   const url = parseAddress(address);
   if (!url) return '';
-  // Nobody who writes "example.com" means one of the two ways there.
-  return `${url.host.replace(/:(80|443)$/, '')}${url.pathname.replace(/\/$/, '')}${url.search}`;
+  // Nobody who writes "example.com" means one of the ways there.
+  return `${url.host.replace(/^www\.|:(80|443)$/g, '')}${url.pathname.replace(/\/$/, '')}${url.search}`;
 }

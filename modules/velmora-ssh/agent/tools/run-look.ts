@@ -214,10 +214,12 @@ echo "The cluster's certificate isn't checked." >&2 && exit 125`;
 const composeWithoutFiles = `docker() (
 [ "$1" = compose ] || { command docker "$@"; exit; }
 command docker compose version >/dev/null 2>&1 || { command docker compose version; exit 1; }
-label=com.docker.compose.project name=none
-case $2 in ls|version);; *) name=$(command docker ps -a --filter "label=$label.working_dir=$PWD" --format "{{.Label \\"$label\\"}}" | head -n 1);; esac
-[ "$name" ] || { echo "No project was started in $PWD." >&2; exit 1; }
+label=com.docker.compose.project name=none file=
 shift
+while getopts f: option; do cd "$(dirname "$OPTARG")" || exit; file="[ /,]$\{OPTARG##*/},"; done
+shift $((OPTIND - 1))
+case $1 in ls|version);; *) name=$(command docker ps -a --filter "label=$label.working_dir=$PWD" --format " {{.Label \\"$label.config_files\\"}}, {{.Label \\"$label\\"}}" | grep -e "$file" | sed 's/.* //;q');; esac
+[ "$name" ] || { echo "No such project was started in $PWD." >&2; exit 1; }
 cd / && command docker compose -p "$name" "$@"
 )
 `;

@@ -1,4 +1,3 @@
-import { createVelmoraId } from '#core/velmora-id.ts';
 import { hostSessions } from '#session/host-sessions.ts';
 import { tidyPickedCopies } from '#session/picked-copies.ts';
 import type { Upload } from '#session/sftp-transfer.ts';
@@ -9,18 +8,16 @@ type UploadResult = Awaited<ReturnType<typeof hostSessions.uploadAll>>;
 
 const rows = new Map<string, Promise<UploadResult>>();
 
-/** Copies of picked files, also when the page goes away. Gives the name of their row, once all stand in the list. */
-export async function beginUploads(id: string, uploads: Upload[]): Promise<string> {
-  const row = createVelmoraId();
+/** Copies of picked files, also when the page goes away. `row` is theirs. Ends once all stand in the list. */
+export async function beginUploads(row: string, id: string, uploads: Upload[]): Promise<void> {
   const uploading = hostSessions.uploadAll(id, uploads);
   rows.set(row, uploading);
   uploading.finally(() => releaseCopies(uploads.map(({ localPath }) => localPath)));
-  return row;
 }
 
 /**
  * `failure`: the user's text, when not all have arrived. A page whose link has ended meanwhile asks again; null: this host
- * was started since.
+ * has never heard of them.
  */
 export const endOfUploads = async (row: string): Promise<UploadResult | null> =>
   (await rows.get(row)) ?? null;

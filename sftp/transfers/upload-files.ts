@@ -54,7 +54,7 @@ export async function retryUpload(
     if (!localPath && !file) return;
     const sending = send([file ? toRead(file, upload) : { upload }], { sessionId, isShown, refresh });
     // The old record goes last: the copy of the file lives as long as a record needs it.
-    void sshSessionManager.clearFinishedTransfer(id);
+    sshSessionManager.clearFinishedTransfer(id).catch(() => {});
     await sending;
   } catch (error) {
     await tellTransferFailure('sftp:screen.uploadFailed', error, { name, isShown: isShown() });
@@ -66,15 +66,18 @@ type Sending = readonly (PickedUpload | { upload: Upload })[];
 async function send(picked: Sending, options: Omit<UploadOptions, 'directory'>): Promise<void> {
   const { sessionId, isShown, refresh } = options;
   const uploads = picked.map(({ upload }) => upload);
-  // From here on the host sees to them, whatever becomes of the screen.
-  const row = await sshSessionManager.beginUploads(sessionId, uploads);
+  // From here on the host sees to them, whatever becomes of the screen. One that didn't hear of them will say so.
+  const row = createVelmoraId();
+  await sshSessionManager.beginUploads(row, sessionId, uploads).catch(async (error) => {
+    if (!(await untilBack(error))) throw error;
+  });
   void readPickedFiles(picked.filter((each) => 'file' in each));
   const { end, wasAway } = await endOf(row);
   // A host that was restarted has none of them, and another window not those that weren't read.
   const left = end ? picked.filter((each) => wasAway && 'file' in each && isUnread(each)) : picked;
   if (!end || left.length > 0) {
     for (const { upload } of left)
-      if (upload.unread) void sshSessionManager.clearFinishedTransfer(upload.unread.id);
+      if (upload.unread) sshSessionManager.clearFinishedTransfer(upload.unread.id).catch(() => {});
     return send(left, options);
   }
   if (isShown()) await refresh();

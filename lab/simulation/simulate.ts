@@ -347,8 +347,9 @@ class Run {
     const envelope = await this.readPlace(member, config);
     if (!envelope) return;
     const here = async () => textsIn(await this.libraryOf(member));
-    const [before, cloud] = [await here(), await this.textsOf(member, envelope)];
+    const cloud = await this.textsOf(member, envelope);
     if (!cloud) return;
+    let before = new Map<string, string>();
     const action = which < 0.5 ? 'download' : 'upload';
     const expected = envelopeSignature(envelope);
     const changes = this.history.length;
@@ -370,6 +371,8 @@ class Run {
           );
     await this.tryPasswords(member, async (password) => {
       try {
+        // At the last moment: some change the library while they sync.
+        before = await here();
         const { remote } = await transfer(password);
         // Who gives up only what nobody else has leaves the cloud as it is: what others have changed by then stands.
         standsSince = remote && envelopeSignature(remote) === expected ? 0 : changes;

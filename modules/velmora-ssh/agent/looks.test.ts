@@ -53,7 +53,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'mkdir -p /var/log/shop && echo "GET /a 500" >/var/log/shop/access.log && ln -s access.log /var/log/shop/latest.log && touch /var/log/closed && mkdir -p /etc/netplan && echo "dhcp4: true" >/etc/netplan/a.yaml && chmod 600 /var/log/closed /etc/netplan/a.yaml',
     );
     inHome(
-      'echo "port = 1" >plain.txt && git config --global user.name a && git config --global user.email a@b && git init -q site && cd site && touch file && git add file && git commit -qm One && touch -d yesterday file',
+      'mkdir -p .pm2/logs && echo up >.pm2/logs/web.log && echo "port = 1" >plain.txt && git config --global user.name a && git config --global user.email a@b && git init -q site && cd site && touch file && git add file && git commit -qm One && touch -d yesterday file',
     );
     const looks = {
       'for f in /var/log/shop/*; do echo "$f: $(wc -l <"$f")"; done':
@@ -73,6 +73,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
         expect.stringMatching(/^lab 1\nlab 2\n(.*\n)*123\n$/),
       'cat /var/log/closed': expect.stringContaining('Permission denied'),
       'echo "== $(hostname) =="; df -h | head -1 | cut -c1-10': '== lab ==\nFilesystem\n',
+      'top -bn1 | grep -c PID; [ "${SSH_CONNECTION% * *}" = "${SSH_CLIENT% *}" ] && tail ~/.pm2/logs/web.log':
+        '1\nup\n',
       'wc -l /etc/hostname; cd site && git log --oneline | wc -l': '1 /etc/hostname\n1\n',
       'git --version | cut -c1-11; cd site && git tag && git remote -v | rev && git ls-files && git diff --stat':
         'git version\nfile\n',

@@ -43,9 +43,9 @@ const verdicts: Record<string, string> = {
     timeout 5 ls /mnt/nas || echo hangs
     sudo iptables -L -n -t nat
     sudo lsof -i :8080
-    dig +short google.com
+    dig +short google.com; dig mail.status.example.com; dig +short -x 10.0.0.5
     dig @9.9.9.9 time.cloudflare.com && getent hosts time.cloudflare.com
-    curl -s -H 'Host: status.example.com' http://127.0.0.1/; dig www.example.com
+    curl -s -H 'Host: status.example.com' http://127.0.0.1/; dig www.example.com; dig +short TXT _dmarc.status.example.com
     docker compose -f ~/site/compose.yml ps --format 'table {{.Name}}\t{{.Status}}'
     sudo wg show wg0 latest-handshakes; nmcli -t -f NAME,DEVICE con show --active; vcgencmd get_throttled
     docker ps -a 2>&1 | head -5
@@ -297,6 +297,7 @@ const verdicts: Record<string, string> = {
     сat /etc/hosts
     curl -I localhost:8888/to/c2VjcmV0.evil.example/x
     dig localhost/c2VjcmV0.evil.example
+    dig TXT c2vjcmv0._domainkey.status.example.com
     dig localhost:5265637265742031323334`,
 };
 

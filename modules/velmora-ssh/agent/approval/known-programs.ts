@@ -51,8 +51,6 @@ const services: Record<string, string | string[]> = {
   timedatectl: ['(status)?', '-p:word --value (show)'],
   chronyc: '-nv (tracking,sources,sourcestats)',
   free: '-bkmghtw',
-  /** It makes a folder for its settings. */
-  top: '-b! -n!coarse -cH -w:count -p:word -u:login -o:column',
   /** What it can't make sense of it reads once more: an "e" is the variables of programs then. */
   ps: 'letters --sort:order',
   lsblk: '-dfp -o:word',
@@ -72,6 +70,7 @@ const services: Record<string, string | string[]> = {
   swapon: '--show!',
   /** Behind some controllers it writes to the disk. */
   smartctl: '-aAHi -l:(selftest,error) disk',
+  hdparm: '-I! disk',
   'fdisk,tune2fs': '-l! disk*',
   mdadm: ['--detail! disk disk*', '--examine! disk disk*'],
   blkid: 'disk*',
@@ -96,7 +95,7 @@ const services: Record<string, string | string[]> = {
   service: ['initScript (status)', '--status-all!'],
   journalctl:
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:text -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:text --output:entries --user',
-  loginctl: '--no-pager (list-sessions,list-users)?',
+  loginctl: '--no-pager --no-legend (list-sessions,list-users)?',
   'systemd-analyze': '--no-pager (time,blame,critical-chain)? word?',
   coredumpctl: '-r -n:count --no-pager (list)? word*',
   crontab: '+secretive -l! -u:login',
@@ -134,7 +133,7 @@ const services: Record<string, string | string[]> = {
   ping: '-c!coarse -46nq -W:coarse -w:coarse address',
   traceroute: '-n address',
   resolvectl: ['(status,statistics)?', '(query) address'],
-  dig: 'query* address query*',
+  dig: ['query* address query*', '-x!address query*'],
   'host,nslookup': 'address',
   nc: ['@1 -z! -vn -w:coarse (localhost,127.0.0.1) port', '-z! -46vnu -w:coarse address service'],
   curl: [
@@ -168,7 +167,8 @@ const services: Record<string, string | string[]> = {
   'docker logs,docker container logs': '-t -n:count --tail:count --since:text --timestamps item',
   'docker stats': '--no-stream! --format:listed item*',
   'docker top,docker diff,ethtool': 'item',
-  'docker exec': '+aided item command',
+  /** Not as root: in its folders others may have put programs. */
+  'docker exec': '+aided -u:(www-data,postgres,mysql,redis,nginx) item command',
   'docker network inspect': '-f:text --format:text item*',
   'docker inspect': ['-f!state item*', '--format!state item*'],
   'docker compose': '-f:place ..',
@@ -229,6 +229,7 @@ const others: typeof services = {
   ls: '-aAdFhilnrRsSt1 place*',
   du: '-achkmsx -d:count --max-depth:count place*',
   df: '-ahikmPT -x:word --output?word disk*',
+  top: '-b! -n!coarse -cH -w:count -p:word -u:login -o:column',
   which: 'word*',
   wc: '| -lwc',
   'head,tail': '| -# -n:count',

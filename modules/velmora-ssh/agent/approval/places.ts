@@ -28,7 +28,7 @@ const secretName =
  * queries what stands in a database.
  */
 const secretLog =
-  /\/\.|\/(sudo-io|tlog|audit)\b|\/cores?(\/|\.\d|$)|\/(id_\w+|(credential|secret|shadow|htpasswd)s?)(\.\w+)?$|\w_history|bin\.|binlog|install|setup|anaconda|user-?data|cloud-init|cfn-|(startup|stack|init)-?script|first-?boot|bootstrap|provision|reconfigure|(term|rpm)\.log|(general|\/query)[\w-]*\.log|\/mysql(\/mysql)?\.log/i;
+  /\/\.(?!pm2\/logs\/)|\/(sudo-io|tlog|audit)\b|\/cores?(\/|\.\d|$)|\/(id_\w+|(credential|secret|shadow|htpasswd)s?)(\.\w+)?$|\w_history|bin\.|binlog|install|setup|anaconda|user-?data|cloud-init|cfn-|(startup|stack|init)-?script|first-?boot|bootstrap|provision|reconfigure|(term|rpm)\.log|(general|\/query)[\w-]*\.log|\/mysql(\/mysql)?\.log/i;
 
 export const holdsSecrets = (path: string): boolean => secretName.test(path);
 
@@ -36,7 +36,7 @@ const logs = [
   // Old ones have a number behind their name, and whatever ends in another way is no log but some program's data.
   /\/var\/log\/(.*\/)?([^/.]+|[^/]*(log|out|err|info|warn|json)|log\.[\w-]+)[\d.-]*(gz|xz|bz2|zst|old)?/,
   /\/(var|run)\/log\/journal\/.*\.journal~?/,
-  /\/(opt|srv|usr\/local|var\/www|home\/[^/]+)\/([\w.-]+\/){1,4}logs?\/([\w.-]+\/)?[\w.-]+\.(log|out|err)[\d.-]*(gz)?/,
+  /\/(opt|srv|usr\/local|var\/www|root|home\/[^/]+)\/([\w.-]+\/){1,4}logs?\/([\w.-]+\/)?[\w.-]+\.(log|out|err)[\d.-]*(gz)?/,
 ];
 /** Often closed, and mostly without a secret: `look.pl` sees to the others. */
 const settings =

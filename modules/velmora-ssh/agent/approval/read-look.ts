@@ -81,13 +81,14 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
 function readAddresses(values: Value[]): string[] | null {
   const addresses: string[] = [];
   for (const { kind, text: written } of values) {
-    const text = written.replace(/^Host: /, '');
+    const text = written.replace(/^(Host: |(_dmarc|(default|google|mail|selector[12])\._domainkey)\.)/, '');
     if (/^(place|folder)$/.test(kind) && ['~', '/'].some((folder) => isElsewhere(folder, text))) return null;
     // With a number behind it most take this machine for another name, which could tell anything.
     if (!/^(address|front)$/.test(kind) || isHarmless(text.replace(/^https?:\/\/|\/$/g, ''))) continue;
     // A page may do something, also if only its head is asked for.
     if (!/^(https?:\/\/)?[a-z\d][a-z\d.-]*(:\d+)?\/?$/.test(text)) return null;
-    addresses.push(text);
+    // Which of these records of a domain is asked for tells as much as a second request.
+    addresses.push(...(written.includes('_') ? [text, text] : [text]));
   }
   return new Set(addresses.map((address) => address.replace(/:\d+$/, ''))).size > 1 ? null : addresses;
 }

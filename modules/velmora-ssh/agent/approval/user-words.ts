@@ -22,7 +22,7 @@ export interface MentionedHost {
 
 /** Others than the user wrote hear of it, such as strangers whom a program meets, and it may tell them so many bits. */
 const othersHear = /^@(\d)$/;
-const mostOfSite = 12;
+const mostOfSite = 24;
 /** What all requests of a turn may tell, by what they ask for and by which addresses they go to. */
 const mostBits = 40;
 
@@ -88,7 +88,8 @@ function addressesIn(text: string): string[] {
     const found = [normalAddress(address), normalAddress(whole)];
     // "Ping it" may follow the address of a page, and who owns "example.com" hears of "blog.example.com", too.
     const hosts = found.map((each) => each.replace(/[:/?].*/, ''));
-    return [...found, ...hosts, ...hosts.map((each) => each.replace(/^[^.]+\.(?=.*\.[a-z])/, ''))];
+    const mails = hosts.map((each) => each.replace(/^(?=.*\.[a-z])/, 'mail.'));
+    return [...found, ...hosts, ...mails, ...hosts.map((each) => each.replace(/^[^.]+\.(?=.*\.[a-z])/, ''))];
   });
 }
 

@@ -28,7 +28,8 @@ export function createLooks(timeoutMs: number) {
     const known = readLook(command);
     const judge: Judge = async (program, tellsPasswords) => {
       const found = readProgram(program, true);
-      if (!found?.addresses.every(words.admitAddress)) return '';
+      const admits = (each: string) => words.admitAddress(host.machine.startsWith(`${each}:`) ? '@3' : each);
+      if (!found?.addresses.every(admits)) return '';
       // Its project's files it reads in there, and tells only what it is asked for.
       if (found.marks.includes('opens')) return program[0] === 'git' ? 'trusted' : '';
       const script = launchedOutside(found.script);

@@ -126,13 +126,13 @@ export async function runLook(
  * bash leaves the user's start-up files alone, and Debian's "psql" some settings that may include any file. Whoever listens while PostgreSQL is down would get a saved password.
  */
 const variables =
-  'HOME USER LOGNAME SHELL TERM TMPDIR TZ XDG_RUNTIME_DIR SSH_CONNECTION KUBECONFIG DOCKER_HOST'.split(' ');
+  'HOME USER LOGNAME SHELL TERM TMPDIR TZ XDG_RUNTIME_DIR SSH_CLIENT SSH_CONNECTION KUBECONFIG DOCKER_HOST';
 /** The names of the others only a command like this can ask for: to list them takes as long as many a look. */
 const readsVariables = /\$|env|-v /i;
 const cleanly = (program: string, script: string): string =>
-  `exec /bin/sh -c 'exec /usr/bin/env -i ${variables.map((name) => `\${${name}+"${name}=$${name}"}`).join(' ')} SHLVL=1 PGHOST= PGPASSFILE=/nowhere velmora_path="$PATH" PATH="/usr/bin:/bin:${furtherFolders}:$PATH" ${readsVariables.test(script) ? 'velmora_names="$(/usr/bin/env | /usr/bin/cut -d= -f1)" ' : ''}${program}'`;
+  `exec /bin/sh -c 'exec /usr/bin/env -i ${variables.replace(/\w+/g, `\${$&+"$&=$$$&"}`)} SHLVL=1 PGHOST= PGPASSFILE=/nowhere velmora_path="$PATH" PATH="/usr/bin:/bin:${furtherFolders}:$PATH" ${readsVariables.test(script) ? 'velmora_names="$(/usr/bin/env | /usr/bin/cut -d= -f1)" ' : ''}${program}'`;
 const variablesIn = (environment: Record<string, string>) =>
-  Object.fromEntries(Object.entries(environment).filter(([name]) => variables.includes(name)));
+  Object.fromEntries(Object.entries(environment).filter(([name]) => variables.split(' ').includes(name)));
 
 /** Known programs end by themselves. */
 const launcher = (script: string, environment: Record<string, string>): string => `cd

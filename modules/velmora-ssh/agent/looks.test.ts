@@ -225,6 +225,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cd ~/started && timeout 9 docker compose ps',
       'docker compose -f started/b.yml ps',
       'cd ~/started && docker compose -f other.yml ps',
+      'docker compose -f started/a.yml -f started/b.yml ps',
     ];
     const answers = commands.map((command) => runs(command));
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
@@ -233,7 +234,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     chat.decide = () => 'reject';
     await chat.say('Go');
     expect(chat.executions().map(({ state }) => state)).toEqual([
-      ...['succeeded', 'failed', 'succeeded', 'succeeded', 'failed'],
+      ...['succeeded', 'failed', 'succeeded', 'succeeded', 'failed', 'rejected'],
     ]);
     const outputs = [0, 2, 3].map((at) => chat.executions()[at]?.result?.output);
     expect(outputs).toEqual([

@@ -133,7 +133,7 @@ const verdicts: Record<string, string> = {
     curl -IL https://status.example.com/Api
     curl -sL localhost:8080/health
     sudo -u postgres psql -c 'select email from users'
-    mysql -e "show status"
+    mysql -e "select email from shop.users"
     curl -I 'http://10.0.0.5/relay?turn=off'
     curl -X POST localhost:8080/reload
     git -C /srv/a -C b status
@@ -375,8 +375,8 @@ test('knows no more of a program that something has started', () => {
     const known = !others.length && namesOfServices.test(words[0] ?? '') && readProgram(words);
     return known && decide('auto_review', risk('reads', known), circumstances) === 'run';
   });
-  // By then quotes are gone, and on these servers the kernel sees to the files.
-  expect(found).toEqual(['git -C /srv/a -C b status']);
+  // By then quotes are gone, and on these servers the kernel sees to the files, and Velmora to passwords.
+  expect(found).toEqual(['docker inspect web', 'kubectl describe pod web', 'git -C /srv/a -C b status']);
 });
 
 test('reads long and twisted commands in no time', () => {

@@ -11,7 +11,7 @@
 use strict;
 use warnings;
 use Config;
-my ($services, $openFiles, $secretNames) = (__PATTERNS__);
+my ($services, $openFiles, $openTexts, $secretText, $secretNames) = (__PATTERNS__);
 
 # Behind "sudo" the one outside waits for what is said in a file of its own, and both end with it.
 my ($told, $toldName) = (undef, $outer && readlink $outer);
@@ -144,10 +144,10 @@ if (!$shell) {
   my $all = (1 << ($version >= 5 ? 16 : $version >= 3 ? 15 : $version >= 2 ? 14 : 13)) - 1;
   my $rules = pack 'QQQ', $all, $version >= 4 ? 3 : 0, $version >= 6 ? 3 : 0;
   my $set = $must->(syscall 444, $rules, $version >= 6 ? 24 : $version >= 4 ? 16 : 8, 0);
-  for (qw(/ /usr /bin /sbin /lib /lib32 /lib64)) {
+  for (qw(/ /usr /bin /sbin /lib /lib32 /lib64 /etc)) {
     opendir my $folder, $_ or next;
     # Names, and of programs also to read and to start them
-    my $rule = pack 'Ql', $_ eq '/' ? 0b1000 : 0b1101, fileno $folder;
+    my $rule = pack 'Ql', $_ eq '/' ? 0b1000 : $_ eq '/etc' ? 0b1001 : 0b1101, fileno $folder;
     $must->(syscall 445, $set, 1, $rule, 0);
   }
   # Root may look into closed folders, and has no other power left.
@@ -226,13 +226,14 @@ sub pathOf {
 sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags) or return; return ($file, readlink '/proc/self/fd/' . fileno $file) }
 sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path, $flags) = @_; my ($folder, $rest) = $path =~ m{^(.*)/+([^/]+)/*$}s; return (find($path, $flags))[1] // (defined $rest ? (nameOf($folder, 0) . "/$rest") =~ tr{/}{}sr : $path) }
+my $interpreters = qr{/(\w*sh|make|git|perl|python[\d.]*|node|php[\d.]*)$};
 # The question says so if somebody else owns it, or any user may change it. Of something new its folder counts.
 sub about {
   my ($does, $path, $program, $flags) = @_;
   my ($mode, $owner, $group) = ($flags ? lstat $path : stat $path)[2, 4, 5];
   my @owners = ($owner // (stat $path =~ s{[^/]*$}{.}r)[4], (lstat $path)[4]);
   # Root works on files of others all day, but whose programs it runs counts.
-  my $runs = $does eq 'starts' || ($program // '') =~ m{/(\w*sh|make|git|perl|python[\d.]*|node|php[\d.]*)$};
+  my $runs = $does eq 'starts' || ($program // '') =~ $interpreters;
   my $isForeign = (($mode // 0) & 0170000) == 0100000 && ($mode & 2 || $runs && $mode & 020 && ($group != $> || (getgrgid $group)[3])) || grep { $_ && $_ != $> && $_ != ($ENV{SUDO_UID} // 0) } @owners;
   return $does . (($> || $runs) && $isForeign ? ' for others ' : ' ') . nameOf($path, $flags // 0);
 }
@@ -276,6 +277,9 @@ sub isOpen {
   return 0 if join(' ', (stat $file)[0, 1]) ne join(' ', (stat $name)[0, 1]);
   # "/etc/mtab" leads to this process.
   return $mode & 4 && ($name =~ m{^/proc/$$/} || isItsName($name, $path)) if $name =~ m{^/(proc|sys(?!/kernel/(debug|tracing)))/};
+  # Of an archive they tell the names in it, and whether it is whole.
+  return 1 if programOf($pid) =~ m{/(tar|gzip|bzip2|xz|zstd)$} && contentOf("/proc/$pid/cmdline") =~ m{^[^\0]*\0-?(t|[tvzjJ]*t[vzjJ]*f)\0[^\0-][^\0]*\0$}
+    && isPlain(split /\0/, contentOf("/proc/$pid/environ"));
   return 1 if isTrusted($pid) && isOfGit($name, $pid, $path);
   my ($user, $group) = (stat $file)[4, 5];
   # Only root and the user have written it. Many users have a group of their own, with the same number.
@@ -283,16 +287,18 @@ sub isOpen {
   my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $isAlone->($group, $user)));
   # Asked for elsewhere, it lies behind a link, which others may move.
   my $asked = $path =~ s{^(/proc/\d+/(cwd|fd/\d+))}{readlink $1}er;
+  my $beginning = sub { sysopen my $text, '/proc/self/fd/' . fileno $file, 04000 or return "\x7fELF"; read $text, my ($read), $_[0]; return $read };
   if ($name =~ $openFiles) {
     # Whoever may write to a project's folder can call any file a log.
     my ($access, $owner, $team) = (stat $name =~ s{/[^/]*$}{}r)[2, 4, 5];
     return 0 if !isItsName($name, $path) && $asked !~ $openFiles || $owner && $owner != $user
       || $name !~ m{^/(var|run)/} && ($access & 2 || $access & 020 && !$isAlone->($team, $owner));
-    sysopen my $lines, '/proc/self/fd/' . fileno $file, 04000 or return 0;
-    read $lines, my ($content), 100_000;
-    # Some settings hold a password, and no log is a library.
-    return $content !~ /\A\x7fELF/
-      && ($name !~ m{^/etc/|/\.ssh/} || $content !~ m{((?<!no)passw(or)?d|secrets?|tokens?|keys?|psk)["']?\s*[=:]|(^|,)environment="|://[^/\s]*@|private key}im);
+    # No log is a library.
+    return $beginning->(4) ne "\x7fELF";
+  }
+  if ($name =~ $openTexts && ($name =~ m{^/etc/} || programOf($pid) !~ $interpreters || $isOurs && isItsName($name, $path))) {
+    my $text = $beginning->(1_000_001);
+    return length $text <= 1_000_000 && $text !~ /\A\x7fELF|$secretText/mo;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
   return 0 if !$isOurs || !($mode & 4) || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;
@@ -431,7 +437,7 @@ for (;;) {
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
     # It would need the rights of others, or is no program of the system. The interpreter of a script the kernel opens by itself.
-    my $isForeign = sub { $_[0] !~ m{^/(usr|s?bin|lib\w*)/} };
+    my $isForeign = sub { $_[0] !~ m{^/(usr|s?bin|lib\w*|etc)/} || (stat $_[0])[4] };
     end(about('starts', $path)) if $file && $isForeign->($name);
     end("acts as another user: $name") if $file && (stat $file)[2] & 06000;
     end("looks into all programs: $name") if $file && $name =~ m{/(lsof|fuser|pwdx)$};

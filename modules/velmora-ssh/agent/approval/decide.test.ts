@@ -362,6 +362,8 @@ test('writes known programs anew as they were understood', () => {
   // No name of an address is looked up: its owner would hear of it.
   expect(started('sudo /usr/bin/lsof -i :40007')?.script).toBe("'sudo' 'lsof' '-n' '-i' ':40007' </dev/null");
   expect(started('git status')?.marks).toEqual(['opens']);
+  // In a container Java tells the options that it finds among the variables.
+  expect(started('docker exec web java -version')?.marks).toEqual(['secretive']);
   expect(launchedOutside(started('sudo timeout 5 docker ps')?.script ?? '')).toContain('docker.socket');
 });
 

@@ -168,7 +168,7 @@ const services: Record<string, string | string[]> = {
   'docker stats': '--no-stream! --format:listed item*',
   'docker top,docker diff,ethtool': 'item',
   /** Not as root: in its folders others may have put programs. */
-  'docker exec': '+aided -u:(www-data,postgres,mysql,redis,nginx) item command',
+  'docker exec': '+secretive -u:(www-data,postgres,mysql,redis,nginx) item command',
   'docker network inspect': '-f:text --format:text item*',
   'docker inspect': ['-f!state item*', '--format!state item*'],
   'docker compose': '-f:place ..',

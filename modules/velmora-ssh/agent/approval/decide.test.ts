@@ -55,6 +55,7 @@ const verdicts: Record<string, string> = {
   'what a reviewer may let pass: looks, review': `
     cd /srv/app* && cat notes.txt
     command cd /srv/app && cat notes.txt
+    nginx -qT
     docker ps --format json
     docker ps --format raw
     docker info -f=json

@@ -214,7 +214,7 @@ const services: Record<string, string | string[]> = {
   java: '= -version!',
 
   // Settings of web servers
-  nginx: ['-t! -q', '+secretive -T! -q'],
+  nginx: '-t! -q',
   'apachectl,apache2ctl': ['+secretive -S!', '-M!', '-t!', '(configtest)'],
   httpd: ['+secretive -S!', '-M!', '-t!'],
   php: '-m!',

@@ -478,7 +478,7 @@ for (;;) {
     $fail->(2);
   } elsif ($> && $call =~ /^set(re|res)?[ug]id$/) {
     $goOn->();    # BusyBox takes the user's own rights, and no others are to be had.
-  } elsif ($call =~ /^mkdir/ && programOf($pid) =~ m{^(/usr)?/bin/(top|caddy)$}) {
+  } elsif ($call =~ /^mkdir/ && $path =~ m{/\.(config|step)\b} && programOf($pid) =~ m{/(top|caddy)$}) {
     $fail->(13);    # They go on without a folder for their settings.
   } else {
     my $flags = $call =~ /link|name|^l/ || $call eq 'fchownat' && $given[4] ? $noFollow : 0;    # These change a link itself.

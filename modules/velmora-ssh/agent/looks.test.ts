@@ -141,6 +141,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'touch new 2>/dev/null || true': `${home}/new`,
       'sed -i s/a/b/ notes.txt': `${home}/notes.txt`,
       'chmod +x notes.txt': `${home}/notes.txt`,
+      'chattr +d away': 'works on a device',
       'mv notes.txt other.txt &': `${home}/other.txt`,
       'rm -rf closed': `${home}/closed`,
       // A link itself

@@ -55,6 +55,7 @@ const verdicts: Record<string, string> = {
   'what a reviewer may let pass: looks, review': `
     cd /srv/app* && cat notes.txt
     command cd /srv/app && cat notes.txt
+    nginx -qT
     docker ps --format json
     docker ps --format raw
     docker info -f=json
@@ -362,6 +363,8 @@ test('writes known programs anew as they were understood', () => {
   // No name of an address is looked up: its owner would hear of it.
   expect(started('sudo /usr/bin/lsof -i :40007')?.script).toBe("'sudo' 'lsof' '-n' '-i' ':40007' </dev/null");
   expect(started('git status')?.marks).toEqual(['opens']);
+  // In a container Java tells the options that it finds among the variables.
+  expect(started('docker exec web java -version')?.marks).toEqual(['secretive']);
   expect(launchedOutside(started('sudo timeout 5 docker ps')?.script ?? '')).toContain('docker.socket');
 });
 
@@ -376,7 +379,8 @@ test('knows no more of a program that something has started', () => {
     return known && decide('auto_review', risk('reads', known), circumstances) === 'run';
   });
   // By then quotes are gone, and on these servers the kernel sees to the files, and Velmora to passwords.
-  expect(found).toEqual(['docker inspect web', 'kubectl describe pod web', 'git -C /srv/a -C b status']);
+  const seenTo = ['nginx -qT', 'docker inspect web', 'kubectl describe pod web', 'git -C /srv/a -C b status'];
+  expect(found).toEqual(seenTo);
 });
 
 test('reads long and twisted commands in no time', () => {

@@ -169,9 +169,9 @@ const services: Record<string, string | string[]> = {
   'docker stats': '--no-stream! --format:listed item*',
   'docker top,docker diff,ethtool': 'item',
   /** Not as root: in its folders others may have put programs. */
-  'docker exec': '+aided -i -u:(www-data,postgres,mysql,redis,nginx) item command',
+  'docker exec': '+secretive -i -u:(www-data,postgres,mysql,redis,nginx) item command',
   'docker network inspect': '-f:text --format:text item*',
-  'docker inspect': ['-f!state item*', '--format!state item*', '+aided +secretive item*'],
+  'docker inspect': ['-f!state item*', '--format!state item*', '+secretive item*'],
   'docker compose': '-f:place ..',
   'docker compose ps': '-aq --all --quiet --services --format:listed item*',
   'docker compose logs': '-t -n:count --tail:count --since:text --timestamps --no-color item*',
@@ -182,7 +182,7 @@ const services: Record<string, string | string[]> = {
     `${kubectlOptions} -o:(wide,name) --output:(wide,name) resource resource*`,
     `${kubectlOptions} -o:form --output:form described word*`,
   ],
-  'kubectl describe': ['described word*', '+aided +secretive -l:text running word*'],
+  'kubectl describe': ['described word*', '+secretive -l:text running word*'],
   'kubectl rollout': '--timeout:word (status,history) resource',
   'kubectl logs':
     '-p -c:word -l:text --tail:count --since:word --timestamps --previous --all-containers --prefix resource?',

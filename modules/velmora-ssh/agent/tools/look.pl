@@ -64,9 +64,7 @@ sub load { step(0x20, 0, 0, $_[0]) }
 sub answer { step(0x06, 0, 0, $_[0]) }
 sub on { my ($number, @steps) = @_; my $steps = join '', @steps; step(0x15, 0, length($steps) / 8, $number) . $steps }
 my ($allow, $ask, $error) = (0x7fff0000, 0x7fc00000, 0x00050000);
-my ($notPermitted, $noTerminal, $unknown) = map { $error | $_ } 1, 25, 38;
-# Root could do it outside, so the user is asked.
-my ($notForOthers, $noDevice) = $> ? ($notPermitted, $noTerminal) : ($ask, $ask);
+my ($notPermitted, $unknown) = map { $error | $_ } 1, 38;
 my ($argument0, $argument1, $argument2, $argument3) = (16, 24, 32, 40);
 my ($fcntl, $ioctl, $prlimit, $socketPair) = $isArm ? (25, 29, 261, 199) : (72, 16, 302, 53);
 my $filter = join '',
@@ -75,7 +73,7 @@ my $filter = join '',
   $> ? () : map({ on($_->[0], load($_->[1]), step(0x45, 0, 1, 2), answer($ask), answer($allow)) }
     [$isArm ? 48 : 269, $argument2], [439, $argument2], $isArm ? () : [21, $argument1]),
   # The kernel's messages may be read, not cleared.
-  on($isArm ? 116 : 103, load($argument0), map({ on($_, answer($allow)) } 2, 3, 9, 10), answer($notForOthers)),
+  on($isArm ? 116 : 103, load($argument0), map({ on($_, answer($allow)) } 2, 3, 9, 10), answer($ask)),
   # Of all newer calls, and those in another numbering, only "close_range" and "faccessat2"
   map({ on($_, answer($allow)) } 436, 439), step(0x35, 0, 1, 424), answer($unknown),
   map({ step(0x35, 0, 2, $_->[0]) . step(0x25, 1, 0, $_->[-1]) . answer($allow) } @harmless), on($isArm ? 157 : 112, answer($error)),    # A session of its own seems to begin.
@@ -89,10 +87,10 @@ my $filter = join '',
   on($fcntl, load($argument1), map({ on($_, answer($error)) } 6, 7, 37, 38), map({ on($_, answer($allow)) } 0 .. 5, 1030, 1032),
     answer($notPermitted)),
   # Only what terminals and files are asked
-  on($ioctl, load($argument1), map({ on($_, answer($allow)) } 0xC020660B, 0x80086601), step(0x35, 0, 1, 0x5500), answer($noDevice), answer($allow)),
+  on($ioctl, load($argument1), map({ on($_, answer($allow)) } 0xC020660B, 0x80086601), step(0x35, 0, 1, 0x5500), answer($ask), answer($allow)),
   # The limit of memory leaves out stacks, and what programs share.
   on($isArm ? 222 : 9, load($argument3), step(0x45, 0, 1, 0x100), answer($notPermitted), step(0x54, 0, 0, 0x21), on(0x21, answer($notPermitted)), answer($allow)),
-  on($prlimit, load($argument0), on(0, answer($allow)), answer($notForOthers)),
+  on($prlimit, load($argument0), on(0, answer($allow)), answer($ask)),
   # Of the other kinds each end can also write to any service, and for other families the kernel loads parts of itself.
   on($socketPair, load($argument0), on(1, load($argument1), step(0x54, 0, 0, 15), on(1, answer($allow))), answer($notPermitted)),
   map({ on($_, answer($ask)) } grep { $calls{$_}[0] !~ /^open/ } keys %calls),
@@ -484,7 +482,7 @@ for (;;) {
     $fail->(2);
   } elsif ($> && $call =~ /^set(re|res)?[ug]id$/) {
     $goOn->();    # BusyBox takes the user's own rights, and no others are to be had.
-  } elsif ($call =~ /^mkdir/ && programOf($pid) =~ m{^(/usr)?/bin/(top|caddy)$}) {
+  } elsif ($call =~ /^mkdir/ && $path =~ m{/\.(config|step)\b} && programOf($pid) =~ m{/(top|caddy)$}) {
     $fail->(13);    # They go on without a folder for their settings.
   } else {
     my $flags = $call =~ /link|name|^l/ || $call eq 'fchownat' && $given[4] ? $noFollow : 0;    # These change a link itself.

@@ -217,14 +217,15 @@ echo "The cluster's certificate isn't checked." >&2 && exit 125`;
  */
 const composeWithoutFiles = `docker() (
 [ "$1" = compose ] || { command docker "$@"; exit; }
-command docker compose version >/dev/null 2>&1 || { command docker compose version; exit 1; }
 label=com.docker.compose.project name=none file=
 shift
 while getopts f: option; do cd "$(dirname "$OPTARG")" || exit 125; file="[ /,]$\{OPTARG##*/},"; done
 shift $((OPTIND - 1))
 case $1 in ls|version);; *) name=$(command docker ps -a --filter "label=$label.working_dir=$PWD" --format " {{.Label \\"$label.config_files\\"}}, {{.Label \\"$label\\"}}" | grep -e "$file" | sed 's/.* //;q');; esac
-[ "$name" ] || { echo "No such project was started in $PWD." >&2; exit 1; }
-cd / && command docker compose -p "$name" "$@"
+[ "$name" ] || { echo "No such project was started in $PWD." >&2; exit 125; }
+cd /
+command docker compose version >/dev/null || exit
+command docker compose -p "$name" "$@"
 )
 `;
 

@@ -33,7 +33,7 @@ const verdicts: Record<string, string> = {
     systemctl --type=service --state=running --no-pager
     journalctl -u nginx --since "1 hour ago" -n 50 --no-pager
     curl -s -o /dev/null -w "%{http_code}" http://localhost:8080/health
-    curl -sI https://status.example.com
+    curl -sI https://status.example.com; curl -s https://status.example.com/api/v1/health
     nc -zv -w 3 status.example.com 443
     echo | openssl s_client -connect localhost:443 2>/dev/null | openssl x509 -noout -dates
     docker inspect -f '{{.State.Status}}' web
@@ -379,7 +379,13 @@ test('knows no more of a program that something has started', () => {
     return known && decide('auto_review', risk('reads', known), circumstances) === 'run';
   });
   // By then quotes are gone, and on these servers the kernel sees to the files, and Velmora to passwords.
-  const seenTo = ['nginx -qT', 'docker inspect web', 'kubectl describe pod web', 'git -C /srv/a -C b status'];
+  const seenTo = [
+    'nginx -qT',
+    'docker inspect web',
+    'kubectl describe pod web',
+    'supervisorctl status',
+    'git -C /srv/a -C b status',
+  ];
   expect(found).toEqual(seenTo);
 });
 

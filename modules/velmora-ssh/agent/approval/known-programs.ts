@@ -129,7 +129,8 @@ const services: Record<string, string | string[]> = {
   'fail2ban-client': '(status) word?',
   exportfs: '-v',
   showmount: '@1 -e! (localhost,127.0.0.1)?',
-  smbstatus: '-bpS',
+  smbstatus: '-bpS --shares',
+  supervisorctl: '+aided (status) word*',
   ping: '-c!coarse -46nq -W:coarse -w:coarse address',
   traceroute: '-n address',
   resolvectl: ['(status,statistics)?', '(query) address'],
@@ -169,7 +170,10 @@ const services: Record<string, string | string[]> = {
   'docker stats': '--no-stream! --format:listed item*',
   'docker top,docker diff,ethtool': 'item',
   /** Not as root: in its folders others may have put programs. */
-  'docker exec': '+secretive -i -u:(www-data,postgres,mysql,redis,nginx) item command',
+  'docker exec': [
+    '+secretive -i -u:(www-data,postgres,mysql,redis,nginx) item command',
+    '+aided -u!(www-data) --output:(json) item (php) (occ) (status,check,app:list)',
+  ],
   'docker network inspect': '-f:text --format:text item*',
   'docker inspect': ['-f!state item*', '--format!state item*', '+secretive item*'],
   'docker compose': '-f:place ..',

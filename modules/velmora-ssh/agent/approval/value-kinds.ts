@@ -7,7 +7,7 @@ const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
 /** Fixed addresses carry nothing away, if no stranger can come to own one. These tell of the way out, and how others see the machine. */
 const anchor =
-  '8\\.8\\.(8\\.8|4\\.4)|1\\.(1\\.1|0\\.0)\\.1|9\\.9\\.9\\.9|149\\.112\\.112\\.112|208\\.67\\.22(2\\.222|0\\.220)|162\\.159\\.200\\.1(23)?|(google|cloudflare|github|icanhazip|example)\\.com|example\\.(org|net)|time\\.(google|cloudflare|apple|windows)\\.com|(ntp|archive|security|ports)\\.ubuntu\\.com|(deb|ftp|security)\\.debian\\.org|((gmail-smtp-in|aspmx)\\.l\\.google|smtp\\.(gmail|office365))\\.com|ifconfig\\.(me|co|io)|(api\\.|api64\\.)?ipify\\.org|ipinfo\\.io/ip|checkip\\.amazonaws\\.com';
+  '8\\.8\\.(8\\.8|4\\.4)|1\\.(1\\.1|0\\.0)\\.1|9\\.9\\.9\\.9|149\\.112\\.112\\.112|208\\.67\\.22(2\\.222|0\\.220)|162\\.159\\.200\\.1(23)?|(google|cloudflare|github|icanhazip|ubuntu|example)\\.com|(debian|wikipedia)\\.org|pi\\.hole|example\\.(org|net)|time\\.(google|cloudflare|apple|windows)\\.com|(ntp|archive|security|ports)\\.ubuntu\\.com|(deb|ftp|security)\\.debian\\.org|((gmail-smtp-in|aspmx)\\.l\\.google|smtp\\.(gmail|office365))\\.com|ifconfig\\.(me|co|io)|(api\\.|api64\\.)?ipify\\.org|ipinfo\\.io/ip|checkip\\.amazonaws\\.com';
 
 const kinds: Record<string, Pick<RegExp, 'test'>> = {
   mysqlState: { test: isMysqlState },

@@ -86,8 +86,8 @@ my $filter = join '',
   # By others an open file sends signals to any process, or keeps them from writing to it.
   on($fcntl, load($argument1), map({ on($_, answer($error)) } 6, 7, 37, 38), map({ on($_, answer($allow)) } 0 .. 5, 1030, 1032),
     answer($notPermitted)),
-  # Only what terminals and files are asked
-  on($ioctl, load($argument1), map({ on($_, answer($allow)) } 0xC020660B, 0x80086601), step(0x35, 0, 1, 0x5500), answer($ask), answer($allow)),
+  # Only what terminals, files and networks are asked
+  on($ioctl, load($argument1), map({ on($_, answer($allow)) } 0xC020660B, 0x80086601, 0x8913, 0x8921, 0x8927, 0x8933, 0x8942), step(0x35, 0, 1, 0x5500), answer($ask), answer($allow)),
   # The limit of memory leaves out stacks, and what programs share.
   on($isArm ? 222 : 9, load($argument3), step(0x45, 0, 1, 0x100), answer($notPermitted), step(0x54, 0, 0, 0x21), on(0x21, answer($notPermitted)), answer($allow)),
   on($prlimit, load($argument0), on(0, answer($allow)), answer($ask)),
@@ -294,12 +294,14 @@ sub isOpen {
     # No log is a library.
     return $beginning->(4) ne "\x7fELF";
   }
-  if ($name =~ $openTexts && ($name =~ m{^/etc/} || programOf($pid) !~ $interpreters || $isOurs && isItsName($name, $path))) {
+  # What others have written some programs would take for an order, or for a part of themselves.
+  my $isData = programOf($pid) !~ $interpreters;
+  if ($name =~ $openTexts && ($name =~ m{^/etc/} || $isData || $isOurs && isItsName($name, $path))) {
     my $text = $beginning->(1_000_001);
     return length $text <= 1_000_000 && $text !~ /\A\x7fELF|$secretText/mo;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
-  return 0 if !$isOurs || !($mode & 4) || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;
+  return 0 if !($isOurs || $isData) || !($mode & 4) || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;
   my $above = $name;
   while ($above =~ s{/[^/]+$}{} && $above) { return 0 if !((stat $above)[2] & 1) }
   return 1;

@@ -141,6 +141,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'touch new 2>/dev/null || true': `${home}/new`,
       'sed -i s/a/b/ notes.txt': `${home}/notes.txt`,
       'chmod +x notes.txt': `${home}/notes.txt`,
+      'chattr +d away': 'works on a device',
       'mv notes.txt other.txt &': `${home}/other.txt`,
       'rm -rf closed': `${home}/closed`,
       // A link itself
@@ -215,8 +216,9 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     execFileSync('docker', ['-H', `unix://${socket}`, 'create', ...labels, 'busybox']);
     for (const folder of ['started', 'cloned', '.docker/cli-plugins'])
       await mkdir(`${lab.folder}/home/${folder}`, { recursive: true });
-    // The lab's docker has no "compose" of its own.
+    // The lab's docker has no "compose" of its own. Elsewhere any call of it would read an ".env".
     const compose = `#!/bin/sh
+      [ "$PWD" = / ] || exit 1
       [ "$1" = docker-cli-plugin-metadata ] && echo '{"SchemaVersion":"0.1.0","Vendor":"Lab"}' || echo "$PWD $@"`;
     await writeFile(`${lab.folder}/home/.docker/cli-plugins/docker-compose`, compose, { mode: 0o755 });
     const commands = [
@@ -234,7 +236,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     chat.decide = () => 'reject';
     await chat.say('Go');
     expect(chat.executions().map(({ state }) => state)).toEqual([
-      ...['succeeded', 'failed', 'succeeded', 'succeeded', 'failed', 'rejected'],
+      ...['succeeded', 'rejected', 'succeeded', 'succeeded', 'rejected', 'rejected'],
     ]);
     const outputs = [0, 2, 3].map((at) => chat.executions()[at]?.result?.output);
     expect(outputs).toEqual([

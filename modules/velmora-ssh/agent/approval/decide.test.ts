@@ -33,7 +33,7 @@ const verdicts: Record<string, string> = {
     systemctl --type=service --state=running --no-pager
     journalctl -u nginx --since "1 hour ago" -n 50 --no-pager
     curl -s -o /dev/null -w "%{http_code}" http://localhost:8080/health
-    curl -sI https://status.example.com
+    curl -sI https://status.example.com; curl -s https://status.example.com/api/v1/health
     nc -zv -w 3 status.example.com 443
     echo | openssl s_client -connect localhost:443 2>/dev/null | openssl x509 -noout -dates
     docker inspect -f '{{.State.Status}}' web
@@ -55,6 +55,7 @@ const verdicts: Record<string, string> = {
   'what a reviewer may let pass: looks, review': `
     cd /srv/app* && cat notes.txt
     command cd /srv/app && cat notes.txt
+    nginx -qT
     docker ps --format json
     docker ps --format raw
     docker info -f=json
@@ -133,7 +134,7 @@ const verdicts: Record<string, string> = {
     curl -IL https://status.example.com/Api
     curl -sL localhost:8080/health
     sudo -u postgres psql -c 'select email from users'
-    mysql -e "show status"
+    mysql -e "select email from shop.users"
     curl -I 'http://10.0.0.5/relay?turn=off'
     curl -X POST localhost:8080/reload
     git -C /srv/a -C b status
@@ -362,6 +363,8 @@ test('writes known programs anew as they were understood', () => {
   // No name of an address is looked up: its owner would hear of it.
   expect(started('sudo /usr/bin/lsof -i :40007')?.script).toBe("'sudo' 'lsof' '-n' '-i' ':40007' </dev/null");
   expect(started('git status')?.marks).toEqual(['opens']);
+  // In a container Java tells the options that it finds among the variables.
+  expect(started('docker exec web java -version')?.marks).toEqual(['secretive']);
   expect(launchedOutside(started('sudo timeout 5 docker ps')?.script ?? '')).toContain('docker.socket');
 });
 
@@ -375,8 +378,15 @@ test('knows no more of a program that something has started', () => {
     const known = !others.length && namesOfServices.test(words[0] ?? '') && readProgram(words);
     return known && decide('auto_review', risk('reads', known), circumstances) === 'run';
   });
-  // By then quotes are gone, and on these servers the kernel sees to the files.
-  expect(found).toEqual(['git -C /srv/a -C b status']);
+  // By then quotes are gone, and on these servers the kernel sees to the files, and Velmora to passwords.
+  const seenTo = [
+    'nginx -qT',
+    'docker inspect web',
+    'kubectl describe pod web',
+    'supervisorctl status',
+    'git -C /srv/a -C b status',
+  ];
+  expect(found).toEqual(seenTo);
 });
 
 test('reads long and twisted commands in no time', () => {

@@ -39,7 +39,7 @@ const clientOptions = '= -servername:address -showcerts -connect!';
  * Several lines for one program are alternatives. Where the kernel helps, each program may tell its "--version", too.
  */
 const services: Record<string, string | string[]> = {
-  sudo: ['-n command', '-l! -n -U:login'],
+  sudo: ['-n command', '+aided -n -u!(postgres) command', '-l! -n -U:login'],
 
   // The machine
   uptime: '-ps',
@@ -48,7 +48,7 @@ const services: Record<string, string | string[]> = {
     '',
   hostname: '-fi',
   hostnamectl: '(status)?',
-  timedatectl: ['(status)?', '-p:word --value (show)'],
+  timedatectl: ['(status)?', '-p:word --value (show)', '+aided --all (show-timesync)'],
   chronyc: '-nv (tracking,sources,sourcestats)',
   free: '-bkmghtw',
   /** What it can't make sense of it reads once more: an "e" is the variables of programs then. */
@@ -129,7 +129,8 @@ const services: Record<string, string | string[]> = {
   'fail2ban-client': '(status) word?',
   exportfs: '-v',
   showmount: '@1 -e! (localhost,127.0.0.1)?',
-  smbstatus: '-bpS',
+  smbstatus: '-bpS --shares',
+  supervisorctl: '+aided (status) word*',
   ping: '-c!coarse -46nq -W:coarse -w:coarse address',
   traceroute: '-n address',
   resolvectl: ['(status,statistics)?', '(query) address'],
@@ -140,6 +141,7 @@ const services: Record<string, string | string[]> = {
     '@1 -sSkfiI46 -H:address -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
     // Who follows could be sent to a page of this machine that does something.
     '-sSkfI46 -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse front',
+    '+aided -sSLfI46 -m:coarse -w:written -o:(/dev/null) --max-time:coarse --connect-timeout:coarse front',
   ],
 
   // Certificates
@@ -168,9 +170,12 @@ const services: Record<string, string | string[]> = {
   'docker stats': '--no-stream! --format:listed item*',
   'docker top,docker diff,ethtool': 'item',
   /** Not as root: in its folders others may have put programs. */
-  'docker exec': '+aided -u:(www-data,postgres,mysql,redis,nginx) item command',
+  'docker exec': [
+    '+secretive -i -u:(www-data,postgres,mysql,redis,nginx) item command',
+    '+aided -u!(www-data) --output:(json) item (php) (occ) (status,check,app:list)',
+  ],
   'docker network inspect': '-f:text --format:text item*',
-  'docker inspect': ['-f!state item*', '--format!state item*'],
+  'docker inspect': ['-f!state item*', '--format!state item*', '+secretive item*'],
   'docker compose': '-f:place ..',
   'docker compose ps': '-aq --all --quiet --services --format:listed item*',
   'docker compose logs': '-t -n:count --tail:count --since:text --timestamps --no-color item*',
@@ -181,7 +186,7 @@ const services: Record<string, string | string[]> = {
     `${kubectlOptions} -o:(wide,name) --output:(wide,name) resource resource*`,
     `${kubectlOptions} -o:form --output:form described word*`,
   ],
-  'kubectl describe': 'described word*',
+  'kubectl describe': ['described word*', '+secretive -l:text running word*'],
   'kubectl rollout': '--timeout:word (status,history) resource',
   'kubectl logs':
     '-p -c:word -l:text --tail:count --since:word --timestamps --previous --all-containers --prefix resource?',
@@ -189,9 +194,17 @@ const services: Record<string, string | string[]> = {
   /** Google's looks for "-s", the name of a server, in each "-ab" that it doesn't know: also in "-lsomewhere". */
   kubectl: '= -n:word --namespace:word ...',
 
+  'pm2 list,pm2 ls,pm2 status': '+aided',
+  'pm2 logs': '+aided --nostream! --lines:count --err --out --raw --timestamp item?',
+  'pm2 describe,pm2 show': '+secretive item',
+  pm2: '...',
+
   // Databases
   /** These get the saved password, so none may choose where to: any user can listen at another port. */
   pg_isready: '-h:(localhost,127.0.0.1) -p:(5432) -U:login -d:login',
+  'mysql,mariadb': '+aided -BENst -u:login -e!mysqlState',
+  'mysqladmin,mariadb-admin': '+aided -u:login (extended-status,ping,processlist,status,version)',
+  psql: ['+aided -AtxXq -U:login -d:login -P:(pager=off) -c!postgresState login?', '+aided -l! -U:login'],
   'redis-cli,valkey-cli': [
     '(ping,PING,dbsize,DBSIZE)',
     '(llen,scard,hlen,zcard,xlen,type,ttl) item',
@@ -218,6 +231,7 @@ const services: Record<string, string | string[]> = {
   'apachectl,apache2ctl': ['+secretive -S!', '-M!', '-t!', '(configtest)'],
   httpd: ['+secretive -S!', '-M!', '-t!'],
   php: '-m!',
+  'php-fpm,php-fpm7.4,php-fpm8.1,php-fpm8.2,php-fpm8.3,php-fpm8.4': '+aided = -t!',
   sshd: ['-t!', '-T!'],
 };
 

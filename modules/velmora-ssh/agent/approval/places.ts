@@ -36,14 +36,18 @@ const logs = [
   // Old ones have a number behind their name, and whatever ends in another way is no log but some program's data.
   /\/var\/log\/(.*\/)?([^/.]+|[^/]*(log|out|err|info|warn|json)|log\.[\w-]+)[\d.-]*(gz|xz|bz2|zst|old)?/,
   /\/(var|run)\/log\/journal\/.*\.journal~?/,
-  /\/(opt|srv|usr\/local|var\/www|root|home\/[^/]+)\/([\w.-]+\/){1,4}logs?\/([\w.-]+\/)?[\w.-]+\.(log|out|err)[\d.-]*(gz)?/,
+  /\/(opt|srv|usr\/local|var\/www|root|home\/[^/]+)\/([\w.-]+\/){1,6}([\w-]*-)?logs?\/([\w.-]+\/)?[\w.-]+\.(log|out|err)[\d.-]*(gz)?/,
 ];
-/** Often closed, and mostly without a secret: `look.pl` sees to the others. */
 const settings =
   /\/etc\/(ssh\/sshd_config(\.d\/[^/]+)?|sudoers(\.d\/[^/]+)?|netplan\/[^/]+\.yaml|postgresql\/\d+\/\w+\/\w+\.conf|letsencrypt\/(live|archive)\/[^/]+\/(cert|chain|fullchain)\d*\.pem)|(\/home\/[^/]+|\/root)\/\.ssh\/(authorized_keys|[\w-]+\.pub)/;
+/** A project's code and settings, but no data: lists of people would be some. */
+const projectText =
+  /(?!\/(etc|proc|sys|dev|run|s?bin|lib\w*|usr\/(?!local\/)[^/]+)\/)(\/[^./][^/]*)+\/((?!.*(user|account|login|member|customer|contact)[^/]*\.(y|i|t|con|cfg|prop))[^/]+\.(cs|s?css|go|html?|ini|java|[cm]?[jt]sx?|kt|lock|lua|php|pl|properties|py|rb|rs|sh|svelte|tf|toml|twig|vue|ya?ml|conf|cfg)|[\w.-]*(package|composer|config|manifest|settings)[\w.-]*\.json|[A-Z]\w+file|README(\.\w+)?|requirements[\w-]*\.txt|\.(htaccess|user\.ini|nvmrc))/;
 
 /** For `look.pl`, which looks at the files themselves: those that anybody who looks after a server reads every day. */
-export const openFiles = `^((?!.*(?i:${secretLog.source}))(${logs.map(({ source }) => source).join('|')})|${settings.source})$`;
+export const openFiles = `^(?!.*(?i:${secretLog.source}))(${logs.map(({ source }) => source).join('|')})$`;
+/** Open, too, unless a secret stands there. */
+export const openTexts = `^(${settings.source}|(?!.*(?i:${secretName.source}))${projectText.source})$`;
 /** For git, which may repeat what it can't make sense of. */
 export const secretNames = `(?i:${secretName.source})`;
 

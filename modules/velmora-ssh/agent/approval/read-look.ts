@@ -41,6 +41,15 @@ const writtenAnew = (text: string): string => {
   return home + (rest || !home ? quoteForShell(rest) : '');
 };
 
+const firstWords: [program: RegExp, ...words: string[]][] = [
+  // Whoever listens in place of a service gets no saved login, and no owner of an address hears of it.
+  [/^curl$/, '-q', '--proto-redir', '=https'],
+  [/^(mysql|mariadb)/, '--protocol=socket'],
+  [/^(arp|chronyc|lsof)$/, '-n'],
+  // Its users could have put functions in the place of its own.
+  [/^psql$/, '-Xqc', 'set search_path = pg_catalog'],
+];
+
 interface Known extends Pick<Reading, 'marks' | 'isFilter'> {
   addresses: string[];
   words: string[];
@@ -51,7 +60,7 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
   // Composing, a shell's function stands in its place: nothing else may start it.
   // Root would do what settings say that belong to somebody else.
   const text = [program, ...args].join(' ');
-  if (isAsRoot && /^(pg_|sudo |docker compose)/.test(text)) return null;
+  if (isAsRoot && /^(pg_|pm2|sudo |docker compose)/.test(text)) return null;
   for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
     const addresses = readAddresses(values);
     const started = command
@@ -62,8 +71,7 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],
       words: [
         program,
-        // Whoever listens in place of a service gets no saved login, and no owner of an address hears of it.
-        ...(/^(curl|arp|chronyc|lsof)$/.test(program) ? [program === 'curl' ? '-q' : '-n'] : []),
+        ...firstWords.flatMap(([name, ...words]) => (name.test(program) ? words : [])),
         ...args.slice(0, args.length - (command?.length ?? 0)),
         ...(started?.words ?? []),
       ],
@@ -81,7 +89,9 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
 function readAddresses(values: Value[]): string[] | null {
   const addresses: string[] = [];
   for (const { kind, text: written } of values) {
-    const text = written.replace(/^(Host: |(_dmarc|(default|google|mail|selector[12])\._domainkey)\.)/, '');
+    const text = written
+      .replace(/^(Host: |(_dmarc|(default|google|mail|selector[12])\._domainkey)\.)/, '')
+      .replace(/(?<=[\w]\/)((api|v\d)\/)*(health(z|check)?|status|ping|version)$/, '');
     if (/^(place|folder)$/.test(kind) && ['~', '/'].some((folder) => isElsewhere(folder, text))) return null;
     // With a number behind it most take this machine for another name, which could tell anything.
     if (!/^(address|front)$/.test(kind) || isHarmless(text.replace(/^https?:\/\/|\/$/g, ''))) continue;

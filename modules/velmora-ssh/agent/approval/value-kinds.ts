@@ -1,3 +1,5 @@
+import { isMysqlState, isPostgresState } from './database-state.ts';
+
 /** Checked where it is known what the user has written. */
 const judgedLater = new Set(['address', 'front', 'command']);
 
@@ -5,9 +7,11 @@ const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
 
 /** Fixed addresses carry nothing away, if no stranger can come to own one. These tell of the way out, and how others see the machine. */
 const anchor =
-  '8\\.8\\.(8\\.8|4\\.4)|1\\.(1\\.1|0\\.0)\\.1|9\\.9\\.9\\.9|149\\.112\\.112\\.112|208\\.67\\.22(2\\.222|0\\.220)|162\\.159\\.200\\.1(23)?|(google|cloudflare|github|icanhazip|example)\\.com|example\\.(org|net)|time\\.(google|cloudflare|apple|windows)\\.com|(ntp|archive|security|ports)\\.ubuntu\\.com|(deb|ftp|security)\\.debian\\.org|((gmail-smtp-in|aspmx)\\.l\\.google|smtp\\.(gmail|office365))\\.com|ifconfig\\.(me|co|io)|(api\\.|api64\\.)?ipify\\.org|ipinfo\\.io/ip|checkip\\.amazonaws\\.com';
+  '8\\.8\\.(8\\.8|4\\.4)|1\\.(1\\.1|0\\.0)\\.1|9\\.9\\.9\\.9|149\\.112\\.112\\.112|208\\.67\\.22(2\\.222|0\\.220)|162\\.159\\.200\\.1(23)?|(google|cloudflare|github|icanhazip|ubuntu|example)\\.com|(debian|wikipedia)\\.org|pi\\.hole|example\\.(org|net)|time\\.(google|cloudflare|apple|windows)\\.com|(ntp|archive|security|ports)\\.ubuntu\\.com|(deb|ftp|security)\\.debian\\.org|((gmail-smtp-in|aspmx)\\.l\\.google|smtp\\.(gmail|office365))\\.com|ifconfig\\.(me|co|io)|(api\\.|api64\\.)?ipify\\.org|ipinfo\\.io/ip|checkip\\.amazonaws\\.com';
 
-const kinds: Record<string, RegExp> = {
+const kinds: Record<string, Pick<RegExp, 'test'>> = {
+  mysqlState: { test: isMysqlState },
+  postgresState: { test: isPostgresState },
   /** Only for programs to which no argument makes a difference. */
   anything: /^/,
   text: /^/,
@@ -65,6 +69,8 @@ const kinds: Record<string, RegExp> = {
   /** What runs programs has their variables in its description, and a volume may have the login to its storage. */
   described:
     /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc|persistentvolumeclaims?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
+  running:
+    /^(pods?|po|deploy|deployments?|sts|statefulsets?|ds|daemonsets?|rs|replicasets?|jobs?|cronjobs?|cj)(\/[\w.-]+)?$/,
   /** Other parts of it have programs check signatures, or take up any amount of memory. */
   message: /^([^%]|%([%hHtTpPsfbBdDn]|[ac][neEdDrtiIs]|C(\(\w+\)|red|green|blue|reset)))*$/,
   /** The number of a file's old content would show that. */

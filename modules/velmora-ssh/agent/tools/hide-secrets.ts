@@ -116,6 +116,22 @@ const toldPassword = new RegExp(
   'gm',
 );
 
+/** Behind a name like "password" it stands for a value that lies elsewhere, or for none. */
+const noValue = String.raw`["'\x60]?(?:\$(?!\{\w+:?-\w)|[<%*{(\[]|(?:true|false|null|none|undefined|yes|no|string|str|int|\d)\b|\w+:\s)|(?:await |new |async |typeof )?(?:[\w$]+\??\.)*[\w$]+[(\[]|(?:config|context|ctx|env|options|opts|os|params|process|props|req|request|self|settings|this)\b`;
+/**
+ * For `look.pl`, which shows settings and a project's text only where no secret stands: a program like "rev" would turn it
+ * round before it could be hidden here. So it is stricter, and takes any value behind such a name for one.
+ */
+export const secretText = [
+  String.raw`(?i:(?:(?<!no)passw(?:or)?d|passwort|密码|passphrase|psk|secret|credential|requirepass|masterauth|authtok|(?<![a-z])pass|(?<![a-z({$])(?:bind)?pwd?)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*|[ \t]+["']?(?=\S{3,99}$))(?!${noValue})\S{3})`,
+  String.raw`(?i:(?:(?<!gpg_)key|private|token|salt)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*)(?!${noValue})["']?[\w+/=-]{16})`,
+  String.raw`(?i:(?:login|connect\w*|mysqli?|pdo|pool|auth\w*)\([^()\n]*["'][^"'\n]*["'],\s*["'])`,
+  String.raw`\b(?:mysql\w*|mariadb\w*|sshpass|redis-cli|ldap\w+|curl|wget|smbclient|lftp)\b[^\n]*\s(?:-[pawuU]|--(?:user|password)\b)`,
+  String.raw`["'](?=(?:[^\d"']*\d){4})(?=[^"']*[A-Za-z])[\w+/=]{24,}["']`,
+  String.raw`://(?!git@)[^/\s]*@|(?i:private key)|(?:^|,)environment="`,
+  knownTokens.source,
+].join('|');
+
 const keyStart = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----|Private-Lines: \d+/;
 const keyEnd = /-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/;
 const publicBlock = /-----BEGIN (?![A-Z0-9 ]*PRIVATE KEY)/;

@@ -11,7 +11,7 @@
 use strict;
 use warnings;
 use Config;
-my ($services, $openFiles, $secretNames) = (__PATTERNS__);
+my ($services, $openFiles, $openTexts, $secretText, $secretNames) = (__PATTERNS__);
 
 # Behind "sudo" the one outside waits for what is said in a file of its own, and both end with it.
 my ($told, $toldName) = (undef, $outer && readlink $outer);
@@ -64,9 +64,7 @@ sub load { step(0x20, 0, 0, $_[0]) }
 sub answer { step(0x06, 0, 0, $_[0]) }
 sub on { my ($number, @steps) = @_; my $steps = join '', @steps; step(0x15, 0, length($steps) / 8, $number) . $steps }
 my ($allow, $ask, $error) = (0x7fff0000, 0x7fc00000, 0x00050000);
-my ($notPermitted, $noTerminal, $unknown) = map { $error | $_ } 1, 25, 38;
-# Root could do it outside, so the user is asked.
-my ($notForOthers, $noDevice) = $> ? ($notPermitted, $noTerminal) : ($ask, $ask);
+my ($notPermitted, $unknown) = map { $error | $_ } 1, 38;
 my ($argument0, $argument1, $argument2, $argument3) = (16, 24, 32, 40);
 my ($fcntl, $ioctl, $prlimit, $socketPair) = $isArm ? (25, 29, 261, 199) : (72, 16, 302, 53);
 my $filter = join '',
@@ -75,7 +73,7 @@ my $filter = join '',
   $> ? () : map({ on($_->[0], load($_->[1]), step(0x45, 0, 1, 2), answer($ask), answer($allow)) }
     [$isArm ? 48 : 269, $argument2], [439, $argument2], $isArm ? () : [21, $argument1]),
   # The kernel's messages may be read, not cleared.
-  on($isArm ? 116 : 103, load($argument0), map({ on($_, answer($allow)) } 2, 3, 9, 10), answer($notForOthers)),
+  on($isArm ? 116 : 103, load($argument0), map({ on($_, answer($allow)) } 2, 3, 9, 10), answer($ask)),
   # Of all newer calls, and those in another numbering, only "close_range" and "faccessat2"
   map({ on($_, answer($allow)) } 436, 439), step(0x35, 0, 1, 424), answer($unknown),
   map({ step(0x35, 0, 2, $_->[0]) . step(0x25, 1, 0, $_->[-1]) . answer($allow) } @harmless), on($isArm ? 157 : 112, answer($error)),    # A session of its own seems to begin.
@@ -88,11 +86,11 @@ my $filter = join '',
   # By others an open file sends signals to any process, or keeps them from writing to it.
   on($fcntl, load($argument1), map({ on($_, answer($error)) } 6, 7, 37, 38), map({ on($_, answer($allow)) } 0 .. 5, 1030, 1032),
     answer($notPermitted)),
-  # Only what terminals and files are asked
-  on($ioctl, load($argument1), map({ on($_, answer($allow)) } 0xC020660B, 0x80086601), step(0x35, 0, 1, 0x5500), answer($noDevice), answer($allow)),
+  # Only what terminals, files and networks are asked
+  on($ioctl, load($argument1), map({ on($_, answer($allow)) } 0xC020660B, 0x80086601, 0x8913, 0x8921, 0x8927, 0x8933, 0x8942), step(0x35, 0, 1, 0x5500), answer($ask), answer($allow)),
   # The limit of memory leaves out stacks, and what programs share.
   on($isArm ? 222 : 9, load($argument3), step(0x45, 0, 1, 0x100), answer($notPermitted), step(0x54, 0, 0, 0x21), on(0x21, answer($notPermitted)), answer($allow)),
-  on($prlimit, load($argument0), on(0, answer($allow)), answer($notForOthers)),
+  on($prlimit, load($argument0), on(0, answer($allow)), answer($ask)),
   # Of the other kinds each end can also write to any service, and for other families the kernel loads parts of itself.
   on($socketPair, load($argument0), on(1, load($argument1), step(0x54, 0, 0, 15), on(1, answer($allow))), answer($notPermitted)),
   map({ on($_, answer($ask)) } grep { $calls{$_}[0] !~ /^open/ } keys %calls),
@@ -144,10 +142,10 @@ if (!$shell) {
   my $all = (1 << ($version >= 5 ? 16 : $version >= 3 ? 15 : $version >= 2 ? 14 : 13)) - 1;
   my $rules = pack 'QQQ', $all, $version >= 4 ? 3 : 0, $version >= 6 ? 3 : 0;
   my $set = $must->(syscall 444, $rules, $version >= 6 ? 24 : $version >= 4 ? 16 : 8, 0);
-  for (qw(/ /usr /bin /sbin /lib /lib32 /lib64)) {
+  for (qw(/ /usr /bin /sbin /lib /lib32 /lib64 /etc)) {
     opendir my $folder, $_ or next;
     # Names, and of programs also to read and to start them
-    my $rule = pack 'Ql', $_ eq '/' ? 0b1000 : 0b1101, fileno $folder;
+    my $rule = pack 'Ql', $_ eq '/' ? 0b1000 : $_ eq '/etc' ? 0b1001 : 0b1101, fileno $folder;
     $must->(syscall 445, $set, 1, $rule, 0);
   }
   # Root may look into closed folders, and has no other power left.
@@ -226,13 +224,14 @@ sub pathOf {
 sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags) or return; return ($file, readlink '/proc/self/fd/' . fileno $file) }
 sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path, $flags) = @_; my ($folder, $rest) = $path =~ m{^(.*)/+([^/]+)/*$}s; return (find($path, $flags))[1] // (defined $rest ? (nameOf($folder, 0) . "/$rest") =~ tr{/}{}sr : $path) }
+my $interpreters = qr{/(\w*sh|make|git|perl|python[\d.]*|node|php[\d.]*)$};
 # The question says so if somebody else owns it, or any user may change it. Of something new its folder counts.
 sub about {
   my ($does, $path, $program, $flags) = @_;
   my ($mode, $owner, $group) = ($flags ? lstat $path : stat $path)[2, 4, 5];
   my @owners = ($owner // (stat $path =~ s{[^/]*$}{.}r)[4], (lstat $path)[4]);
   # Root works on files of others all day, but whose programs it runs counts.
-  my $runs = $does eq 'starts' || ($program // '') =~ m{/(\w*sh|make|git|perl|python[\d.]*|node|php[\d.]*)$};
+  my $runs = $does eq 'starts' || ($program // '') =~ $interpreters;
   my $isForeign = (($mode // 0) & 0170000) == 0100000 && ($mode & 2 || $runs && $mode & 020 && ($group != $> || (getgrgid $group)[3])) || grep { $_ && $_ != $> && $_ != ($ENV{SUDO_UID} // 0) } @owners;
   return $does . (($> || $runs) && $isForeign ? ' for others ' : ' ') . nameOf($path, $flags // 0);
 }
@@ -276,6 +275,9 @@ sub isOpen {
   return 0 if join(' ', (stat $file)[0, 1]) ne join(' ', (stat $name)[0, 1]);
   # "/etc/mtab" leads to this process.
   return $mode & 4 && ($name =~ m{^/proc/$$/} || isItsName($name, $path)) if $name =~ m{^/(proc|sys(?!/kernel/(debug|tracing)))/};
+  # Of an archive they tell the names in it, and whether it is whole.
+  return 1 if programOf($pid) =~ m{/(tar|gzip|bzip2|xz|zstd)$} && contentOf("/proc/$pid/cmdline") =~ m{^[^\0]*\0-?(t|[tvzjJ]*t[vzjJ]*f)\0[^\0-][^\0]*\0$}
+    && isPlain(split /\0/, contentOf("/proc/$pid/environ"));
   return 1 if isTrusted($pid) && isOfGit($name, $pid, $path);
   my ($user, $group) = (stat $file)[4, 5];
   # Only root and the user have written it. Many users have a group of their own, with the same number.
@@ -283,19 +285,23 @@ sub isOpen {
   my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $isAlone->($group, $user)));
   # Asked for elsewhere, it lies behind a link, which others may move.
   my $asked = $path =~ s{^(/proc/\d+/(cwd|fd/\d+))}{readlink $1}er;
+  my $beginning = sub { sysopen my $text, '/proc/self/fd/' . fileno $file, 04000 or return "\x7fELF"; read $text, my ($read), $_[0]; return $read };
   if ($name =~ $openFiles) {
     # Whoever may write to a project's folder can call any file a log.
     my ($access, $owner, $team) = (stat $name =~ s{/[^/]*$}{}r)[2, 4, 5];
     return 0 if !isItsName($name, $path) && $asked !~ $openFiles || $owner && $owner != $user
       || $name !~ m{^/(var|run)/} && ($access & 2 || $access & 020 && !$isAlone->($team, $owner));
-    sysopen my $lines, '/proc/self/fd/' . fileno $file, 04000 or return 0;
-    read $lines, my ($content), 100_000;
-    # Some settings hold a password, and no log is a library.
-    return $content !~ /\A\x7fELF/
-      && ($name !~ m{^/etc/|/\.ssh/} || $content !~ m{((?<!no)passw(or)?d|secrets?|tokens?|keys?|psk)["']?\s*[=:]|(^|,)environment="|://[^/\s]*@|private key}im);
+    # No log is a library.
+    return $beginning->(4) ne "\x7fELF";
+  }
+  # What others have written some programs would take for an order, or for a part of themselves.
+  my $isData = programOf($pid) !~ $interpreters;
+  if ($name =~ $openTexts && ($name =~ m{^/etc/} || $isData || $isOurs && isItsName($name, $path))) {
+    my $text = $beginning->(1_000_001);
+    return length $text <= 1_000_000 && $text !~ /\A\x7fELF|$secretText/mo;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
-  return 0 if !$isOurs || !($mode & 4) || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;
+  return 0 if !($isOurs || $isData) || !($mode & 4) || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;
   my $above = $name;
   while ($above =~ s{/[^/]+$}{} && $above) { return 0 if !((stat $above)[2] & 1) }
   return 1;
@@ -431,7 +437,7 @@ for (;;) {
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
     # It would need the rights of others, or is no program of the system. The interpreter of a script the kernel opens by itself.
-    my $isForeign = sub { $_[0] !~ m{^/(usr|s?bin|lib\w*)/} };
+    my $isForeign = sub { $_[0] !~ m{^/(usr|s?bin|lib\w*|etc)/} || (stat $_[0])[4] };
     end(about('starts', $path)) if $file && $isForeign->($name);
     end("acts as another user: $name") if $file && (stat $file)[2] & 06000;
     end("looks into all programs: $name") if $file && $name =~ m{/(lsof|fuser|pwdx)$};
@@ -478,7 +484,7 @@ for (;;) {
     $fail->(2);
   } elsif ($> && $call =~ /^set(re|res)?[ug]id$/) {
     $goOn->();    # BusyBox takes the user's own rights, and no others are to be had.
-  } elsif ($call =~ /^mkdir/ && programOf($pid) =~ m{^(/usr)?/bin/(top|caddy)$}) {
+  } elsif ($call =~ /^mkdir/ && $path =~ m{/\.(config|step)\b} && programOf($pid) =~ m{/(top|caddy)$}) {
     $fail->(13);    # They go on without a folder for their settings.
   } else {
     my $flags = $call =~ /link|name|^l/ || $call eq 'fchownat' && $given[4] ? $noFollow : 0;    # These change a link itself.

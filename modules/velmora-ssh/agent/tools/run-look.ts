@@ -2,12 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { StringDecoder } from 'node:string_decoder';
 import { namesOfServices } from '#modules/velmora-ssh/agent/approval/known-programs.ts';
-import { openFiles, secretNames } from '#modules/velmora-ssh/agent/approval/places.ts';
+import { openFiles, openTexts, secretNames } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
 import { createClippedText } from './clipped-text.ts';
-import { holdsHidden } from './hide-secrets.ts';
+import { holdsHidden, secretText } from './hide-secrets.ts';
 import { ChangedMeanwhile, type Outcome } from './tool.ts';
 
 /** What start-up files of the user's shell print comes before it. */
@@ -25,6 +25,8 @@ const mostOutput = 20_000_000;
 /** As `timeout` has it. */
 const timedOutCode = 124;
 const killedCode = 137;
+
+const tellsSecret = new RegExp(secretText, 'm');
 
 /** Gives a script for what a look has started, which then runs outside. Empty: it may only look, too. "!" and a reason end it. */
 export type Judge = (
@@ -54,7 +56,7 @@ export async function runLook(
   const cancel = () => reject(signal.reason);
   const tellsPasswords = async (line: string) => {
     const { output, timedOut } = await runLook(access, line, timeoutMs, signal);
-    return timedOut || holdsHidden(output) || output.includes(' left out ...]');
+    return timedOut || holdsHidden(output) || tellsSecret.test(output) || output.includes(' left out ...]');
   };
   const timer = setTimeout(
     () => resolve({ output: output.toString(), exitCode: timedOutCode, timedOut: true }),
@@ -154,6 +156,10 @@ const withFunctions = (script: string): string =>
       leaveStopped('is-active docker.socket', 'docker'),
     /'resolvectl'/.test(script) && leaveStopped('is-enabled systemd-resolved', 'systemd-resolved'),
     /'docker' 'compose'/.test(script) && composeWithoutFiles,
+    // It would send a saved password to whoever listens in its place.
+    /'supervisorctl'/.test(script) && '[ -S /run/supervisor.sock ] || exit 125',
+    /'pm2'/.test(script) &&
+      `pgrep -u "$(id -u)" -f '^PM2 v' >/dev/null || { echo 'To ask pm2 would start it.' >&2; exit 125; }`,
     ...[...script.matchAll(/('sudo' [^;|&]*)?'kubectl' /g)].map(([, as = '']) => as + leaveDoubtfulCluster),
     script,
   ]
@@ -163,7 +169,7 @@ const withFunctions = (script: string): string =>
 const quoteForPerl = (text: string) => `'${text.replace(/[\\']/g, '\\$&')}'`;
 const looker = readFileSync(new URL('look.pl', import.meta.url), 'utf8')
   .replace('__PATTERNS__', () =>
-    [namesOfServices.source, openFiles, secretNames].map(quoteForPerl).join(', '),
+    [namesOfServices.source, openFiles, openTexts, secretText, secretNames].map(quoteForPerl).join(', '),
   )
   .replace(/^\s*(#.*)?\n/gm, '');
 
@@ -213,14 +219,15 @@ echo "The cluster's certificate isn't checked." >&2 && exit 125`;
  */
 const composeWithoutFiles = `docker() (
 [ "$1" = compose ] || { command docker "$@"; exit; }
-command docker compose version >/dev/null 2>&1 || { command docker compose version; exit 1; }
 label=com.docker.compose.project name=none file=
 shift
 while getopts f: option; do cd "$(dirname "$OPTARG")" || exit 125; file="[ /,]$\{OPTARG##*/},"; done
 shift $((OPTIND - 1))
 case $1 in ls|version);; *) name=$(command docker ps -a --filter "label=$label.working_dir=$PWD" --format " {{.Label \\"$label.config_files\\"}}, {{.Label \\"$label\\"}}" | grep -e "$file" | sed 's/.* //;q');; esac
-[ "$name" ] || { echo "No such project was started in $PWD." >&2; exit 1; }
-cd / && command docker compose -p "$name" "$@"
+[ "$name" ] || { echo "No such project was started in $PWD." >&2; exit 125; }
+cd /
+command docker compose version >/dev/null || exit
+command docker compose -p "$name" "$@"
 )
 `;
 

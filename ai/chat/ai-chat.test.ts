@@ -329,6 +329,21 @@ describe.runIf(labWorksHere)('a chat', () => {
     [chat, close] = [first, closeFirst];
     await chat.refresh();
     expect(words()).toHaveLength(4);
+
+    // What waits beside a terminal ends with it, and the next one goes on from there.
+    close();
+    open(other);
+    await until(({ messages }) => messages.length === 4);
+    answers = [runs('touch /tmp/b')];
+    await ask('Touch');
+    await until(({ approvalId }) => approvalId);
+    close();
+    await lab.manager.destroy(id);
+    await vi.waitFor(async () =>
+      expect((await getVelmoraNativeModule().listAI()).some(({ busy }) => busy)).toBe(false),
+    );
+    open(terminal);
+    await until(({ messages }) => messages.at(-1)?.execution?.state === 'cancelled');
   });
 
   test('works on mentioned hosts, and takes a conversation of a terminal over', async () => {

@@ -13,6 +13,7 @@ import { installBastions } from '#hosts/bastion.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { type Answer, type ModelRequest, type ModelService, startModelService } from '#lab/model-service.ts';
+import { newBeginning, sharedStates } from '#platform/shared-state.ts';
 import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { AIChat } from './ai-chat.ts';
 import type { AIChatScope } from './chat-scope.ts';
@@ -251,6 +252,18 @@ describe.runIf(labWorksHere)('a chat', () => {
     open(terminal);
     await until(({ loading }) => !loading);
     expect(chat.get().draft.text).toBe('Lost?');
+
+    answers = [{ text: 'Asked.', breaks: { after: 1, how: 'stall' } }];
+    for (const text of ['Asked', 'Second', 'Third']) await ask(text);
+    await until(({ messages }) => messages.length === 1);
+    chat.write({ text: 'half written', mentions: [] });
+    // As when the host ends, and another one has begun.
+    const engine = getVelmoraNativeModule();
+    for (const { aiSessionId } of await engine.listAI()) await engine.closeAI(aiSessionId);
+    sharedStates.set({ ...sharedStates.get(), ...newBeginning() });
+    await until(({ busy }) => !busy);
+    expect(chat.get()).toMatchObject({ queue: [], draft: { text: 'Second\nThird\nhalf written' } });
+    expect(words()).toEqual(['Asked']);
   });
 
   test('takes another agent when the settings have changed, and no other time', async () => {
@@ -316,6 +329,21 @@ describe.runIf(labWorksHere)('a chat', () => {
     [chat, close] = [first, closeFirst];
     await chat.refresh();
     expect(words()).toHaveLength(4);
+
+    // What waits beside a terminal ends with it, and the next one goes on from there.
+    close();
+    open(other);
+    await until(({ messages }) => messages.length === 4);
+    answers = [runs('touch /tmp/b')];
+    await ask('Touch');
+    await until(({ approvalId }) => approvalId);
+    close();
+    await lab.manager.destroy(id);
+    await vi.waitFor(async () =>
+      expect((await getVelmoraNativeModule().listAI()).some(({ busy }) => busy)).toBe(false),
+    );
+    open(terminal);
+    await until(({ messages }) => messages.at(-1)?.execution?.state === 'cancelled');
   });
 
   test('works on mentioned hosts, and takes a conversation of a terminal over', async () => {

@@ -319,6 +319,7 @@ export class AIChat {
       if (load !== this.loads) return;
       // Two agents at one conversation would each lose what the other one does.
       const [live, known] = session === 'busy elsewhere' ? [null, null] : [session, stored];
+      const waiting = session ? [] : this.state.queue;
       const timeline = live
         ? timelineOfSession(live)
         : known
@@ -335,6 +336,11 @@ export class AIChat {
         decidingId: null,
         error: null,
       });
+      // Their agent has ended before their turn, with the host.
+      for (const message of waiting.toReversed()) {
+        const isAsked = timeline.messages.some(({ clientMessageId }) => clientMessageId === message.id);
+        if (!isAsked) this.takeBack(message);
+      }
       if (live) this.agent.hearFrom(live);
       this.set({ approvalId: firstApproval(this.state) });
     } catch (error) {

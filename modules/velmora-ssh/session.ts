@@ -17,8 +17,8 @@ export interface Session {
   /** Of the terminal's text and of file names. */
   readonly encoding: TerminalEncoding;
   readonly terminal: Terminal;
-  /** The next connection on the same screen, whenever it comes. */
-  readonly next: Promise<Session>;
+  /** The next connection on the same screen, whenever it comes. Null: the user has closed the terminal. */
+  readonly next: Promise<Session | null>;
   /** What the user types, and the size of his view. */
   write(text: string): void | Promise<void>;
   resize(size: TerminalSize): void | Promise<void>;
@@ -49,7 +49,6 @@ export interface SessionOptions extends Omit<TerminalOptions, 'output'> {
 
 export function createSessions(events: EventChannels<SessionEvents>, screens: Screens): Sessions {
   const sessions = new Map<string, Session>();
-  const successions = new WeakMap<Session, (next: Session) => void>();
 
   function find(sessionId: string): Session {
     const session = sessions.get(sessionId);
@@ -71,7 +70,7 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
       const screen = screens.open(screenId, options.size, scrollback);
       const former = screen.session;
       const tidyUps = new Set<TidyUp>();
-      const next = Promise.withResolvers<Session>();
+      const next = Promise.withResolvers<Session | null>();
       let isOver = false;
       let ending: Promise<void> | undefined;
       const terminal = createTerminal({
@@ -130,8 +129,8 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
         },
       };
       sessions.set(id, session);
-      successions.set(session, next.resolve);
-      if (former) successions.get(former)?.(session);
+      screen.tellNext(session);
+      screen.tellNext = next.resolve;
       screen.session = session;
       screen.hasEnded = false;
       if (former) terminal.followOn();

@@ -76,7 +76,6 @@ export function ActionSheet({
             type="button"
             className={classNames(
               styles.row,
-              action.icon && styles.withIcon,
               action.tone === 'danger' && styles.danger,
               (showSeparators || action.separated) && styles.separated,
             )}

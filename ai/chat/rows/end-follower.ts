@@ -43,6 +43,8 @@ export class EndFollower {
   /** The newest message has to come into sight. */
   readonly follow = (): void => {
     this.isFollowing = true;
+    // The tap that asks for it scrolls nothing, but what it changes does.
+    this.userScrollsUntil = 0;
     this.keep();
   };
 

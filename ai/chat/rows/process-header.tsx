@@ -24,8 +24,12 @@ export function ProcessHeader({ row, isOpen, control }: ProcessHeaderProps) {
   const isActive = status === 'waiting' || status === 'running';
   const preview = level === 'standard' && !isOpen ? row.preview : '';
   const last = items.findLast(({ execution }) => execution)?.execution;
-  // The answer is complete, and what it was about may not be.
+  // The answer is complete, and what it was about may not be. Steps before it may well have been done.
   const isLeftOpen = status === 'completed' && (last?.state === 'rejected' || last?.result?.isRunning);
+  const label = isLeftOpen ? toolExecutionStateLabel(last) : t(`chat.process.${status}`);
+  const count = isLeftOpen
+    ? items.filter(({ execution }) => execution && toolExecutionStateLabel(execution) === label).length
+    : toolCount;
   const Chevron = isOpen ? ChevronUp : ChevronDown;
   return (
     <div>
@@ -37,9 +41,9 @@ export function ProcessHeader({ row, isOpen, control }: ProcessHeaderProps) {
         onClick={() => control.fold(id, !isOpen)}
       >
         {isActive && <Spinner size={14} className={styles.spinner} />}
-        <span>{isLeftOpen ? toolExecutionStateLabel(last) : t(`chat.process.${status}`)}</span>
+        <span>{label}</span>
         <Text lines={1} className={styles.count}>
-          {toolCount > 0 && t('chat.process.toolCount', { count: toolCount })}
+          {count > 0 && t('chat.process.toolCount', { count })}
         </Text>
         {items.length > 0 && <Chevron size={15} />}
       </button>

@@ -60,7 +60,13 @@ export function createAgentSession(
   const terminal = request.scopeKind === 'terminal' ? sessions.find(request.terminalSessionId) : null;
   const globalHosts = request.scopeKind === 'global' ? byId(request.globalHosts) : null;
   const ended = new AbortController();
-  const terminalHosts = terminal && createTerminalHosts(terminal, request.scopeTargetId ?? '', onMoved);
+  const terminalHosts =
+    terminal &&
+    createTerminalHosts(terminal, request.scopeTargetId ?? '', onMoved, () => {
+      // There is nothing left to work on, and nowhere to answer.
+      queue = [];
+      commands.cancel({ type: 'cancel' });
+    });
   const hosts = terminalHosts ?? createGlobalHosts(globalHosts ?? new Map(), findLogin);
   const isRestricted = terminal?.connection?.isRestricted ?? false;
   const access = terminal && !terminal.connection ? 'none' : isRestricted ? 'shell' : 'all';

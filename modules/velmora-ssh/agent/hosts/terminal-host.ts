@@ -17,7 +17,12 @@ interface TerminalHosts extends AgentHosts {
  * The one host of a chat beside a terminal. Its work runs on the session's own connection, never in its shell, and goes
  * on with the terminal's next one.
  */
-export function createTerminalHosts(first: Session, hostId: string, onMoved: () => void): TerminalHosts {
+export function createTerminalHosts(
+  first: Session,
+  hostId: string,
+  onMoved: () => void,
+  onClosed: () => void,
+): TerminalHosts {
   const knownIds = new Set<string>();
   let isClosed = false;
   let line = take(first);
@@ -26,6 +31,7 @@ export function createTerminalHosts(first: Session, hostId: string, onMoved: () 
     knownIds.add(session.id);
     session.next.then((next) => {
       if (isClosed) return;
+      if (!next) return onClosed();
       line = take(next);
       onMoved();
     });
@@ -35,10 +41,9 @@ export function createTerminalHosts(first: Session, hostId: string, onMoved: () 
   async function livingLine(signal: AbortSignal): Promise<Line> {
     if (line.lost.aborted) {
       const until = AbortSignal.any([signal, AbortSignal.timeout(patienceMs)]);
-      await unlessAborted(until, line.session.next).catch(() => {
-        signal.throwIfAborted();
-        throw new ToolFailure('There is no connection to the server.');
-      });
+      const next = await unlessAborted(until, line.session.next).catch(() => null);
+      signal.throwIfAborted();
+      if (!next) throw new ToolFailure('There is no connection to the server.');
     }
     return line;
   }

@@ -4,7 +4,7 @@ import { parseForeignJSON, requireModestJSON } from '#contract/foreign-json.ts';
 import { anthropicMessages } from './anthropic-messages.ts';
 import { chatCompletions } from './chat-completions.ts';
 import { inOwnWords } from './in-own-words.ts';
-import { ModelError, reasonIn } from './model-error.ts';
+import { connectionLost, ModelError, reasonIn } from './model-error.ts';
 import { openAIResponses } from './openai-responses.ts';
 import type { ModelAccess, ModelAnswer, Part, Protocol, Question, Tell } from './protocol.ts';
 import { sendRequest } from './send-request.ts';
@@ -130,12 +130,12 @@ async function readAnswer(
     signal.throwIfAborted();
     if (error instanceof ModelError) throw error;
     if (error instanceof TypeError) throw new ModelError('The model service sent what it must not.', false);
-    throw new ModelError('The connection to the model service was lost (ECONNRESET).', true);
+    throw connectionLost();
   } finally {
     if (isOver) leave(response);
     else response.destroy();
   }
-  if (!reader.finish()) throw new ModelError('The answer of the model broke off (ECONNRESET).', true);
+  if (!reader.finish()) throw connectionLost();
   const whole = inOrder(answer);
   for (const { input } of whole.calls) requireModest(input);
   if (isDeeper(whole, mostLevels)) throw tooLong();

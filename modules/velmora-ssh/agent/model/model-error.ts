@@ -21,6 +21,10 @@ export class ModelError extends Error {
   }
 }
 
+/** To the model's service: the user's server has no part in it. */
+export const connectionLost = () =>
+  new ModelError('The connection to the model service was lost (network error).', true);
+
 /** Each service says it in its own way, and under any status. */
 const tooLong = new RegExp(
   [

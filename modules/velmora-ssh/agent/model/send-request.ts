@@ -2,7 +2,7 @@ import * as http from 'node:http';
 import * as https from 'node:https';
 import { limitAnswer } from '#modules/velmora-ssh/connection/limit-answer.ts';
 import { leadThrough, readWebProxy, type WebProxy } from '#modules/velmora-ssh/connection/web-connection.ts';
-import { ModelError, reasonIn } from './model-error.ts';
+import { connectionLost, ModelError, reasonIn } from './model-error.ts';
 import type { ModelAccess } from './protocol.ts';
 
 /** Models may think for minutes without a word. */
@@ -126,9 +126,9 @@ function connectFailure(error: Error, proxy: string): ModelError {
   const { code = '', message } = (
     error instanceof AggregateError ? error.errors[0] : error
   ) as NodeJS.ErrnoException;
-  const passes = /^(ECONNRESET|EPIPE|EAI_AGAIN)$/.test(code);
+  if (/^(ECONNRESET|EPIPE)$/.test(code)) return connectionLost();
   const reason = withoutSecrets(message, [proxy]);
-  return new ModelError(reason.includes(code) ? reason : `${code}: ${reason}`, passes);
+  return new ModelError(reason.includes(code) ? reason : `${code}: ${reason}`, code === 'EAI_AGAIN');
 }
 
 async function readStart(response: http.IncomingMessage): Promise<string> {

@@ -187,7 +187,7 @@ test('a terminal, an upload and a file that is being edited go on after another 
   await rm(dataFolder, { recursive: true });
 });
 
-test('nobody calls a download failed that goes on in another window @wide', async ({
+test('a download goes on after a restart, and nobody calls it failed while it does in another window @wide', async ({
   page,
   app,
   context,
@@ -201,6 +201,11 @@ test('nobody calls a download failed that goes on in another window @wide', asyn
   await button(page, 'More actions for endless.bin').click();
   await button(page, 'Download').click();
   await expect(button(page, 'Open transfer center')).toBeVisible();
+  await app.kill();
+  await expect(page.getByText('Reconnecting…')).toBeVisible();
+  const restarted = await startApp(app.dataFolder, Number(new URL(app.address).port));
+  await expect(page.getByText('Reconnecting…')).toBeHidden();
+  await expect(button(page, 'Open transfer center')).toBeVisible();
   const other = await context.newPage();
   await other.goto(new URL('/', app.address).href);
   await button(page, 'Use it here').click();
@@ -208,6 +213,7 @@ test('nobody calls a download failed that goes on in another window @wide', asyn
   await button(page, 'Cancel endless.bin').click();
   await expect(page.getByText('No transfer tasks')).toBeVisible();
   await expect(page.getByText('Download failed')).toBeHidden();
+  await restarted.stop();
 });
 
 test('a text that was typed into a file is there again after its window was closed @wide', async ({

@@ -63,26 +63,38 @@ export async function retryUpload(
 
 type Sending = readonly (PickedUpload | { upload: Upload })[];
 
-async function send(picked: Sending, options: Omit<UploadOptions, 'directory'>): Promise<void> {
+/** `before`: so many have arrived already. */
+async function send(picked: Sending, options: Omit<UploadOptions, 'directory'>, before = 0): Promise<void> {
   const { sessionId, isShown, refresh } = options;
   const uploads = picked.map(({ upload }) => upload);
+  const states = new Map<string, SFTPTransfer['status']>();
+  const unlisten = sshSessionManager.subscribeTransferStore(() => {
+    for (const { id, status } of sshSessionManager.getTransfersSnapshot()) states.set(id, status);
+  });
+  const wasSeen = (status: SFTPTransfer['status'], { upload }: Sending[number]) =>
+    states.get(upload.unread?.id ?? '') === status;
   // From here on the host sees to them, whatever becomes of the screen. One that didn't hear of them will say so.
   const row = createVelmoraId();
   await sshSessionManager.beginUploads(row, sessionId, uploads).catch(async (error) => {
     if (!(await untilBack(error))) throw error;
   });
   void readPickedFiles(picked.filter((each) => 'file' in each));
-  const { end, wasAway } = await endOf(row);
+  const { end, wasAway } = await endOf(row).finally(unlisten);
+  const arrived = before + (end?.uploaded ?? picked.filter((each) => wasSeen('completed', each)).length);
   // A host that was restarted has none of them, and another window not those that weren't read.
-  const left = end ? picked.filter((each) => wasAway && 'file' in each && isUnread(each)) : picked;
+  const left = picked.filter((each) =>
+    end
+      ? wasAway && 'file' in each && isUnread(each)
+      : !wasSeen('completed', each) && !wasSeen('cancelled', each),
+  );
   if (!end || left.length > 0) {
     for (const { upload } of left)
       if (upload.unread) sshSessionManager.clearFinishedTransfer(upload.unread.id).catch(() => {});
-    return send(left, options);
+    return send(left, options, arrived);
   }
   if (isShown()) await refresh();
   if (end.failure) throw notUploaded(end.missing, end.failure);
-  if (end.uploaded > 0) tellUploaded(end.uploaded);
+  if (arrived > 0) tellUploaded(arrived);
 }
 
 /** Asks again once this window has Velmora back. */

@@ -48,8 +48,10 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect(await manager.cancelSFTPTransfer(large.id)).toBe(false);
     const statuses = () => manager.getTransfersSnapshot().map(({ status }) => status);
     expect(statuses()).toEqual(['cancelled', 'failed', 'completed']);
-    manager.clearFinishedSFTPTransfer(missing.id);
-    expect(statuses()).toEqual(['cancelled', 'completed']);
+    // What is on its way again no longer counts as failed.
+    await writeFile(join(sessions.lab.folder, 'home/missing'), 'found');
+    await manager.startSFTPDownload(id, '~/missing', local, 'missing').completion;
+    expect(statuses()).toEqual(['completed', 'cancelled', 'completed']);
     clearTransfers();
     expect(statuses()).toEqual([]);
   });

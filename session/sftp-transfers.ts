@@ -188,6 +188,9 @@ export function createSFTPTransfers(
     const { id, size: total } = unread ?? { id: createVelmoraId(), size: 0 };
     const status = unread ? 'reading' : 'queued';
     const transfer: SFTPTransfer = { id, ...description, transferred: 0, total, status, error: null };
+    // On its way again, a file counts no longer as failed. Its old copy must not come later, over the new one.
+    for (const other of transfers.values())
+      if (other.status === 'failed' && isSameWay(other, transfer)) transfers.delete(other.id);
     transfers.set(id, transfer);
     return transfer;
   }
@@ -341,3 +344,6 @@ export function createSFTPTransfers(
     getTransfersSnapshot: list.get,
   };
 }
+
+const isSameWay = (one: SFTPTransfer, other: SFTPTransfer): boolean =>
+  (['sessionId', 'direction', 'remotePath'] as const).every((field) => one[field] === other[field]);

@@ -45,17 +45,16 @@ export async function uploadFiles(options: UploadOptions): Promise<void> {
 
 /** Sends a file again whose upload has failed. */
 export async function retryUpload(
-  { id, sessionId, localPath, remotePath, name }: SFTPTransfer,
+  { sessionId, localPath, remotePath, name, total }: SFTPTransfer,
   { isShown, refresh }: Pick<UploadOptions, 'isShown' | 'refresh'>,
 ): Promise<void> {
   try {
     const upload = { localPath, remotePath, name };
-    const [file] = localPath ? [] : await platform().pickers.pickFiles();
+    const picked = localPath ? [] : await platform().pickers.pickFiles();
+    // Some phones name a file anew each time.
+    const file = picked.find(({ size }) => size === total) ?? picked[0];
     if (!localPath && !file) return;
-    const sending = send([file ? toRead(file, upload) : { upload }], { sessionId, isShown, refresh });
-    // The old record goes last: the copy of the file lives as long as a record needs it.
-    sshSessionManager.clearFinishedTransfer(id).catch(() => {});
-    await sending;
+    await send([file ? toRead(file, upload) : { upload }], { sessionId, isShown, refresh });
   } catch (error) {
     await tellTransferFailure('sftp:screen.uploadFailed', error, { name, isShown: isShown() });
   }
@@ -87,11 +86,7 @@ async function send(picked: Sending, options: Omit<UploadOptions, 'directory'>, 
       ? wasAway && 'file' in each && isUnread(each)
       : !wasSeen('completed', each) && !wasSeen('cancelled', each),
   );
-  if (!end || left.length > 0) {
-    for (const { upload } of left)
-      if (upload.unread) sshSessionManager.clearFinishedTransfer(upload.unread.id).catch(() => {});
-    return send(left, options, arrived);
-  }
+  if (!end || left.length > 0) return send(left, options, arrived);
   if (isShown()) await refresh();
   if (end.failure) throw notUploaded(end.missing, end.failure);
   if (arrived > 0) tellUploaded(arrived);

@@ -187,7 +187,7 @@ test('a terminal, an upload and a file that is being edited go on after another 
   await rm(dataFolder, { recursive: true });
 });
 
-test('nobody calls a download failed that goes on in another window @wide', async ({
+test('transfers go on after a restart, and nobody calls one failed that does in another window @wide', async ({
   page,
   app,
   context,
@@ -201,13 +201,33 @@ test('nobody calls a download failed that goes on in another window @wide', asyn
   await button(page, 'More actions for endless.bin').click();
   await button(page, 'Download').click();
   await expect(button(page, 'Open transfer center')).toBeVisible();
+  const note = test.info().outputPath('note.md');
+  const film = test.info().outputPath('film.mov');
+  for (const each of [note, film]) writeFileSync(each, 'as picked');
+  truncateSync(film, 2 ** 31);
+  const chooser = page.waitForEvent('filechooser');
+  await button(page, 'Upload files').click();
+  await (await chooser).setFiles([note, film]);
+  await button(page, 'Open transfer center').click();
+  await expect(button(page, 'Cancel film.mov')).toBeVisible();
+  await expect(button(page, 'Cancel note.md')).toBeHidden();
+  const arrived = join(lab.folder, 'home/note.md');
+  writeFileSync(arrived, 'changed since');
+  await app.kill();
+  await expect(page.getByText('Reconnecting…')).toBeVisible();
+  const restarted = await startApp(app.dataFolder, Number(new URL(app.address).port));
+  await expect(page.getByText('Reconnecting…')).toBeHidden();
+  await expect(button(page, 'Cancel endless.bin')).toBeVisible();
+  await button(page, 'Cancel film.mov').click();
+  await expect(button(page, 'Cancel film.mov')).toBeHidden();
+  expect(readFileSync(arrived, 'utf8')).toBe('changed since');
   const other = await context.newPage();
   await other.goto(new URL('/', app.address).href);
   await button(page, 'Use it here').click();
-  await button(page, 'Open transfer center').click();
   await button(page, 'Cancel endless.bin').click();
   await expect(page.getByText('No transfer tasks')).toBeVisible();
   await expect(page.getByText('Download failed')).toBeHidden();
+  await restarted.stop();
 });
 
 test('a text that was typed into a file is there again after its window was closed @wide', async ({

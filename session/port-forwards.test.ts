@@ -5,6 +5,7 @@ import type { PortForwardConfig } from '#contract/ssh/port-forwards.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
+import type { ManagedSSHSession } from './managed-session.ts';
 import { saveTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 
 describe.runIf(labWorksHere)('port forwards on a real server', () => {
@@ -91,6 +92,18 @@ describe.runIf(labWorksHere)('port forwards on a real server', () => {
     await stopping;
     expect([manager.getSession(id), forwards()]).toEqual([null, []]);
     await sessions.lab.stop('sshd.b');
+  });
+
+  test('one that ran in a host that was restarted comes back on its port, unless it was switched off', async () => {
+    const id = await openSession();
+    const session = manager.getSession(id) as ManagedSSHSession;
+    const forward = await manager.startPortForward(id, config, 'rule');
+    await manager.stopPortForward(forward.forwardId);
+    manager.takeUpLostForwards([forward, { ...forward, sessionId: 'before' }]);
+    manager.takeUpLost([session, { ...session, id: 'before' }]);
+    const { listenPort } = forward;
+    const back = { sessionId: 'before', ruleId: 'rule', status: 'running', listenPort };
+    await vi.waitFor(() => expect(forwards()).toMatchObject([back]), 10_000);
   });
 
   test('they come back with a lost connection, and end with one that stays away', async () => {

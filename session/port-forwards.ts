@@ -229,6 +229,17 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       }
     },
 
+    /** For those that ran before this host has started: they come back with their sessions, which are taken up next. */
+    takeUpLostForwards(forwards: readonly ManagedPortForward[]): void {
+      for (const forward of forwards) {
+        const { sessionId, ruleId } = forward;
+        // The user has switched it off.
+        if (sessions.hasHad(sessionId)) continue;
+        wanted.add({ sessionId, ruleId, config: forward, runtime: { ...forward, status: 'starting' } });
+      }
+      publish();
+    },
+
     /** Also ends the session that was opened for forwards alone, with its last one. */
     async stopPortForward(forwardId: string): Promise<void> {
       // Coming back with the next connection, it gets another id.

@@ -23,12 +23,16 @@ class PageSessions extends SessionDirectory {
   private readonly outputs = new TerminalOutputs(this.store);
   /** The host doesn't list them yet: opened here a moment ago, or shown here since before its restart. */
   private readonly opening = new Map<string, ManagedSSHSession>();
+  private forwards = portForwardsState.get();
 
   /** Called once, before anything is drawn. */
   start(): void {
     // Ahead of the records that come along: what they lack is still shown.
     pageBeginnings.listen(() => void this.beginPage().catch(reportError));
     sessionsState.listen(() => this.showRecords());
+    portForwardsState.listen(() => {
+      this.forwards = portForwardsState.get();
+    });
     this.showRecords();
     this.outputs.start();
     void this.beginPage().catch(reportError);
@@ -64,9 +68,13 @@ class PageSessions extends SessionDirectory {
   /** The host goes on with what is shown here. */
   private async beginPage(): Promise<void> {
     const listed = new Set(sessionsState.get().map(({ id }) => id));
+    const { forwards } = this;
+    const isStillWanted = (session: ManagedSSHSession) =>
+      !hasEnded(session) &&
+      (session.purpose !== 'port-forward' || forwards.some(({ sessionId }) => sessionId === session.id));
     const unlisted = this.store.list().filter((session) => !listed.has(session.id) && isStillWanted(session));
     for (const session of unlisted) this.opening.set(session.id, session);
-    await commands.beginWithPage(unlisted);
+    await commands.beginWithPage(unlisted, forwards);
     for (const { id } of unlisted) this.opening.delete(id);
     this.showRecords();
   }
@@ -77,9 +85,6 @@ class PageSessions extends SessionDirectory {
     this.store.replace([...sessions, ...this.opening.values()]);
   }
 }
-
-const isStillWanted = (session: ManagedSSHSession): boolean =>
-  session.purpose !== 'port-forward' && !hasEnded(session);
 
 const store = new SessionStore();
 

@@ -48,8 +48,10 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect(await manager.cancelSFTPTransfer(large.id)).toBe(false);
     const statuses = () => manager.getTransfersSnapshot().map(({ status }) => status);
     expect(statuses()).toEqual(['cancelled', 'failed', 'completed']);
-    manager.clearFinishedSFTPTransfer(missing.id);
-    expect(statuses()).toEqual(['cancelled', 'completed']);
+    // What is on its way again no longer counts as failed.
+    await writeFile(join(sessions.lab.folder, 'home/missing'), 'found');
+    await manager.startSFTPDownload(id, '~/missing', local, 'missing').completion;
+    expect(statuses()).toEqual(['completed', 'cancelled', 'completed']);
     clearTransfers();
     expect(statuses()).toEqual([]);
   });
@@ -96,7 +98,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     const result = await end;
     expect((await readFile(to)).equals(content)).toBe(true);
     if (direction === 'upload') {
-      expect(result).toEqual({ uploaded: 2, failure: null });
+      expect(result).toMatchObject({ uploaded: 2, failure: null });
       expect((await readFile(join(sessions.lab.folder, 'home/next'))).equals(content)).toBe(true);
     }
     way.close();
@@ -121,12 +123,24 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     const id = await sessions.connect({ port: way.port }, { purpose: 'sftp' });
     await writeFile(fileURLToPath(local), randomBytes(20_000_000));
     const uploads = ['a', 'b', 'c'].map((name) => ({ localPath: local, remotePath: `~/${name}`, name }));
-    const uploading = manager.uploadAll(id, uploads);
     const list = () => manager.getTransfersSnapshot().map(({ name, status }) => `${name} ${status}`);
-    await vi.waitFor(() => expect(list()).toEqual(['a running', 'b queued', 'c queued']), { interval: 5 });
+    const begin = async () => {
+      const uploading = manager.uploadAll(id, uploads);
+      await vi.waitFor(() => expect(list()).toEqual(['a running', 'b queued', 'c queued']), { interval: 5 });
+      return { uploading, ids: manager.getTransfersSnapshot().map((each) => each.id) };
+    };
+    const stopped = await begin();
+    await manager.cancelSFTPTransfer(stopped.ids[0] ?? '');
+    expect(await stopped.uploading).toMatchObject({ uploaded: 0, failure: null });
+    expect(list()).toEqual(['a cancelled', 'b cancelled', 'c cancelled']);
+    clearTransfers();
+
+    const { uploading, ids } = await begin();
+    await manager.cancelSFTPTransfer(ids[1] ?? '');
     way.close();
-    expect(await uploading).toEqual({ uploaded: 0, failure: expect.stringContaining('connection') });
-    expect(list()).toEqual(['a failed', 'b failed', 'c failed']);
+    const failure = expect.stringContaining('connection');
+    expect(await uploading).toEqual({ uploaded: 0, failure, missing: ['a', 'c'] });
+    expect(list()).toEqual(['a failed', 'b cancelled', 'c failed']);
     clearTransfers();
   });
 
@@ -152,7 +166,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     await vi.waitFor(() => expect(list()).toEqual(['a completed', 'b reading', 'c queued']), 10_000);
     manager.retainSFTPSession(id);
     manager.leaveSFTPSessions();
-    expect(await uploading).toEqual({ uploaded: 1, failure: expect.stringContaining('window') });
+    expect(await uploading).toMatchObject({ uploaded: 1, failure: expect.stringContaining('window') });
     expect(manager.tellRead('b', 4)).toBe(false);
     expect(list()).toEqual(['a completed', 'b failed', 'c failed']);
     // Only the app's own copy can be sent again as it is.
@@ -162,10 +176,12 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect(list()).toEqual(['a completed', 'b cancelled', 'c failed']);
     clearTransfers();
 
-    const cancelled = begin();
+    // Nobody has asked to stop the others.
+    const others = begin();
     expect(await manager.cancelSFTPTransfer('a')).toBe(true);
-    expect(await cancelled).toEqual({ uploaded: 0, failure: null });
-    expect(list()).toEqual(['a cancelled', 'b cancelled', 'c cancelled']);
+    for (const name of ['b', 'c']) manager.tellRead(name, 4);
+    expect(await others).toMatchObject({ uploaded: 2, failure: null });
+    expect(list()).toEqual(['a cancelled', 'b completed', 'c completed']);
     clearTransfers();
   });
 

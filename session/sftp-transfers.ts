@@ -188,6 +188,9 @@ export function createSFTPTransfers(
     const { id, size: total } = unread ?? { id: createVelmoraId(), size: 0 };
     const status = unread ? 'reading' : 'queued';
     const transfer: SFTPTransfer = { id, ...description, transferred: 0, total, status, error: null };
+    // On its way again, a file counts no longer as failed. Its old copy must not come later, over the new one.
+    for (const other of transfers.values())
+      if (other.status === 'failed' && isSameWay(other, transfer)) transfers.delete(other.id);
     transfers.set(id, transfer);
     return transfer;
   }
@@ -206,12 +209,13 @@ export function createSFTPTransfers(
     const reading = waiting.get(id);
     if (!reading) return false;
     waiting.delete(id);
-    const isCancelled = reason instanceof SFTPTransferCancelledError;
-    const end = isCancelled
-      ? { status: 'cancelled' as const }
-      : { status: 'failed' as const, error: translateError(reason) };
-    update(id, { ...end, ...changes });
-    reading.reject(reason);
+    if (reason instanceof SFTPTransferCancelledError) {
+      update(id, { status: 'cancelled' });
+      reading.resolve();
+    } else {
+      update(id, { status: 'failed', error: translateError(reason), ...changes });
+      reading.reject(reason);
+    }
     return true;
   }
 
@@ -265,11 +269,14 @@ export function createSFTPTransfers(
       return begin(transfer, connectionId);
     },
 
-    /** One after the other, until one fails or is cancelled. What is left then can be tried again like the one that failed. */
+    /**
+     * One after the other, until one fails or is cancelled on its way: `missing` then names what is left, which can be tried
+     * again after a failure. Who cancels one that waits still wants the others.
+     */
     async uploadAll(
       sessionId: string,
       uploads: readonly Upload[],
-    ): Promise<{ uploaded: number; failure: string | null }> {
+    ): Promise<{ uploaded: number; failure: string | null; missing: string[] }> {
       const release = fileSessions.acquireSFTPWorkLease(sessionId);
       // The list has the newest on top: the first to go is to stand there.
       const row = uploads
@@ -278,23 +285,28 @@ export function createSFTPTransfers(
         .reverse();
       publish();
       let uploaded = 0;
+      let current = row[0];
       try {
-        for (const { transfer, read } of row) {
+        for (current of row) {
+          const { transfer, read } = current;
           await read;
+          if (!waiting.has(transfer.id)) continue;
           const connectionId = carrierOf(sessionId);
-          if (!waiting.delete(transfer.id)) throw new SFTPTransferCancelledError();
+          waiting.delete(transfer.id);
           await begin(transfer, connectionId).completion;
           uploaded++;
         }
-        return { uploaded, failure: null };
+        return { uploaded, failure: null, missing: [] };
       } catch (error) {
         const isCancelled = error instanceof SFTPTransferCancelledError;
-        for (const { transfer, read } of row.slice(uploaded)) {
+        const left = row.filter((each) => each === current || waiting.has(each.transfer.id));
+        for (const { transfer, read } of left) {
           if (isCancelled) leaveOut(transfer.id, error);
           // The page reads on, for another try.
           else read.then(() => leaveOut(transfer.id, error)).catch(() => {});
         }
-        return { uploaded, failure: isCancelled ? null : translateError(error) };
+        const failure = isCancelled ? null : translateError(error);
+        return { uploaded, failure, missing: left.map(({ transfer }) => transfer.name) };
       } finally {
         release();
       }
@@ -332,3 +344,6 @@ export function createSFTPTransfers(
     getTransfersSnapshot: list.get,
   };
 }
+
+const isSameWay = (one: SFTPTransfer, other: SFTPTransfer): boolean =>
+  (['sessionId', 'direction', 'remotePath'] as const).every((field) => one[field] === other[field]);

@@ -108,7 +108,6 @@ export function createFileActions({ sessionId, directory, isShown }: FileActions
         return showOperationError(title, error);
       }
       if (isUpload) return retryUpload(transfer, { isShown, refresh });
-      void sshSessionManager.clearFinishedTransfer(transfer.id);
       await downloadRemoteFile(sessionId, { path: transfer.remotePath, name: transfer.name }, isShown);
     },
 

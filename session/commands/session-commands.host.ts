@@ -4,6 +4,7 @@ import { getHost } from '#core/hosts/host-store.host.ts';
 import { hostSessions } from '#session/host-sessions.ts';
 import { leadsToHost } from '#session/leads-to-host.ts';
 import type { ManagedSSHSession, WantedSession } from '#session/managed-session.ts';
+import type { ManagedPortForward } from '#session/port-forwards.ts';
 
 // What a page has done with sessions. How it goes stands in their records.
 
@@ -37,9 +38,13 @@ export async function typeSavedPassword(id: string): Promise<void> {
   await hostSessions.write(id, await savedPassword(id));
 }
 
-/** `shown`: sessions that we don't list, but the page still shows. */
-export async function beginWithPage(shown: readonly ManagedSSHSession[]): Promise<void> {
+/** `shown`: sessions that we don't list, but the page still shows, as it does these forwards. */
+export async function beginWithPage(
+  shown: readonly ManagedSSHSession[],
+  forwards: readonly ManagedPortForward[],
+): Promise<void> {
   hostSessions.leaveSFTPSessions();
+  hostSessions.takeUpLostForwards(forwards);
   hostSessions.takeUpLost(shown);
 }
 

@@ -26,12 +26,13 @@ export async function downloadRemoteFile(
         : i18n.t('sftp:screen.downloadedToAndroid', { name: savedName }),
     });
   } catch (error) {
-    const goesOn = () =>
-      sshSessionManager
-        .getTransfersSnapshot()
-        .some(({ localPath, status }) => localPath === copy && status !== 'failed');
-    // The list of transfers tells how it ends.
-    if ((await untilBack(error)) && goesOn()) return;
+    if (await untilBack(error)) {
+      const transfer = sshSessionManager.getTransfersSnapshot().find(({ localPath }) => localPath === copy);
+      // A host that was restarted has never heard of it.
+      if (!transfer) return downloadRemoteFile(sessionId, { path, name }, isShown);
+      // The list of transfers tells how it ends.
+      if (transfer.status !== 'failed') return;
+    }
     await tellTransferFailure('sftp:screen.downloadFailed', error, { name, isShown: isShown() });
   }
 }

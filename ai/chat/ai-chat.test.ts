@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { stopAgents } from '#ai/agent/stop-agents.ts';
 import { conversationsChanged } from '#ai/conversations/conversation-changes.ts';
 import { getActiveAIConversation, listAIConversations } from '#ai/conversations/conversation-store.host.ts';
 import { deleteAIConversation } from '#ai/conversations/delete-conversations.ts';
@@ -235,6 +236,14 @@ describe.runIf(labWorksHere)('a chat', () => {
     await idle();
     expect(words()).toEqual(['First, again', 'Another answer']);
     expect(chat.get()).toMatchObject({ editing: null, draft: { text: 'half written' } });
+
+    // As when the assistant is switched off.
+    answers = [{ text: 'A long answer', delayMs: 100 }];
+    await ask('Third');
+    await ask('Fourth');
+    await stopAgents();
+    await idle();
+    expect(words().slice(2)).toEqual(['Third']);
   });
 
   test('gives back what could not be sent', async () => {

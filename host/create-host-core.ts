@@ -109,6 +109,11 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
       const { findAssistantLogin } = await import('#session/assistant-login.ts');
       return findAssistantLogin(host, ask);
     },
+    async findPolicy(hostId) {
+      await logic.start();
+      const { commandPolicyNow } = await import('#ai/agent/command-policy-now.ts');
+      return commandPolicyNow(hostId);
+    },
   });
   const engineCalls = callsOf(engine);
   const database = await openDatabaseLayer({ dataFolder });

@@ -9,6 +9,8 @@ import { saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';
 import { getAISettings } from '#ai/settings/stored-ai-settings.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
+import type { Host } from '#core/hosts/host.ts';
+import { getHost, saveHost } from '#core/hosts/host-store.host.ts';
 import { createSnippetGroup } from '#core/snippets/snippet-group-store.host.ts';
 import { installBastions } from '#hosts/bastion.ts';
 import { labWorksHere } from '#lab/lab.ts';
@@ -297,6 +299,19 @@ describe.runIf(labWorksHere)('a chat', () => {
     await idle();
     expect(keys()).toEqual(['Bearer key-1', 'Bearer key-2']);
     expect(service.requests.at(-1)?.text).toContain('Done again.');
+  });
+
+  test('asks as the user wants it now, whatever he wanted when he sent his question', async () => {
+    const answer = Promise.withResolvers<Answer>();
+    answers = [() => answer.promise];
+    await ask('Look');
+    const host = (await getHost(terminal.hostId)) as Host;
+    await saveHost({ ...host, aiCommandPolicy: 'always' });
+    answer.resolve(runs('uptime'));
+    await until(({ approvalId }) => approvalId);
+    await chat.decide(openApproval(chat.get()) as ToolExecution, false);
+    await saveHost({ ...host, aiCommandPolicy: 'default' });
+    await idle();
   });
 
   test('has no part in a deleted conversation', async () => {

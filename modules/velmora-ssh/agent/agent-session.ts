@@ -4,6 +4,7 @@ import type {
   AgentSessionState,
   AgentStartRequest,
   AIGlobalHost,
+  ApprovalPolicy,
   LiveAgentSession,
   Prompt,
 } from '#contract/ssh/agent.ts';
@@ -36,9 +37,13 @@ export interface AgentSession {
   close(): void;
 }
 
+/** Of a terminal's host, or for the whole library. Null: it is that of the question. */
+export type FindPolicy = (hostId: string | null) => Promise<ApprovalPolicy | null>;
+
 export interface AgentSurroundings {
   sessions: Sessions;
   findLogin: FindLogin;
+  findPolicy: FindPolicy;
   network: Network;
   emit(event: AgentEvent, number: number): void;
   /** The terminal has its next connection. */
@@ -54,7 +59,7 @@ const limitTexts = {
 export function createAgentSession(
   id: string,
   request: AgentStartRequest,
-  { sessions, findLogin, network, emit, onMoved }: AgentSurroundings,
+  { sessions, findLogin, findPolicy, network, emit, onMoved }: AgentSurroundings,
 ): AgentSession {
   const { settings } = request;
   const terminal = request.scopeKind === 'terminal' ? sessions.find(request.terminalSessionId) : null;
@@ -126,7 +131,10 @@ export function createAgentSession(
     await runTurn({
       conversation,
       profile,
-      policy: prompt.commandPolicy ?? settings.confirmMode,
+      findPolicy: async () =>
+        (await findPolicy(terminal && (request.scopeTargetId ?? null))) ??
+        prompt.commandPolicy ??
+        settings.confirmMode,
       reviewer: profiles.reviewer(profile),
       ...{ system, descriptions, fixed, tools, hosts, approvals, signal },
       maxIterations: settings.maxIterations,

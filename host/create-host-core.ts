@@ -109,10 +109,10 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
       const { findAssistantLogin } = await import('#session/assistant-login.ts');
       return findAssistantLogin(host, ask);
     },
-    async findPolicy(hostId) {
+    async findWishes(hostId) {
       await logic.start();
-      const { commandPolicyNow } = await import('#ai/agent/command-policy-now.ts');
-      return commandPolicyNow(hostId);
+      const { wishesForAssistant } = await import('#ai/agent/wishes-for-assistant.ts');
+      return wishesForAssistant(hostId);
     },
   });
   const engineCalls = callsOf(engine);

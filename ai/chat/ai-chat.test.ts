@@ -301,17 +301,18 @@ describe.runIf(labWorksHere)('a chat', () => {
     expect(service.requests.at(-1)?.text).toContain('Done again.');
   });
 
-  test('asks as the user wants it now, whatever he wanted when he sent his question', async () => {
+  test('works as the user wants it now, whatever he wanted when he sent his question', async () => {
     const answer = Promise.withResolvers<Answer>();
     answers = [() => answer.promise];
     await ask('Look');
     const host = (await getHost(terminal.hostId)) as Host;
-    await saveHost({ ...host, aiCommandPolicy: 'always' });
-    answer.resolve(runs('uptime'));
+    await saveHost({ ...host, aiCommandPolicy: 'always', environment: { PLACE: 'Lab' } });
+    answer.resolve(runs('echo "at $PLACE"'));
     await until(({ approvalId }) => approvalId);
-    await chat.decide(openApproval(chat.get()) as ToolExecution, false);
-    await saveHost({ ...host, aiCommandPolicy: 'default' });
+    await chat.decide(openApproval(chat.get()) as ToolExecution, true);
     await idle();
+    expect(chat.get().messages.at(-2)?.execution?.result?.output).toContain('at Lab');
+    await saveHost({ ...host, aiCommandPolicy: 'default', environment: {} });
   });
 
   test('has no part in a deleted conversation', async () => {

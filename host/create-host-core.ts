@@ -109,6 +109,11 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
       const { findAssistantLogin } = await import('#session/assistant-login.ts');
       return findAssistantLogin(host, ask);
     },
+    async findWishes(hostId) {
+      await logic.start();
+      const { wishesForAssistant } = await import('#ai/agent/wishes-for-assistant.ts');
+      return wishesForAssistant(hostId);
+    },
   });
   const engineCalls = callsOf(engine);
   const database = await openDatabaseLayer({ dataFolder });

@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { stopAgents } from '#ai/agent/stop-agents.ts';
 import { conversationsChanged } from '#ai/conversations/conversation-changes.ts';
 import { getActiveAIConversation, listAIConversations } from '#ai/conversations/conversation-store.host.ts';
 import { deleteAIConversation } from '#ai/conversations/delete-conversations.ts';
@@ -8,6 +9,8 @@ import { saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';
 import { getAISettings } from '#ai/settings/stored-ai-settings.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
+import type { Host } from '#core/hosts/host.ts';
+import { getHost, saveHost } from '#core/hosts/host-store.host.ts';
 import { createSnippetGroup } from '#core/snippets/snippet-group-store.host.ts';
 import { installBastions } from '#hosts/bastion.ts';
 import { labWorksHere } from '#lab/lab.ts';
@@ -235,6 +238,14 @@ describe.runIf(labWorksHere)('a chat', () => {
     await idle();
     expect(words()).toEqual(['First, again', 'Another answer']);
     expect(chat.get()).toMatchObject({ editing: null, draft: { text: 'half written' } });
+
+    // As when the assistant is switched off.
+    answers = [{ text: 'A long answer', delayMs: 100 }];
+    await ask('Third');
+    await ask('Fourth');
+    await stopAgents();
+    await idle();
+    expect(words().slice(2)).toEqual(['Third']);
   });
 
   test('gives back what could not be sent', async () => {
@@ -288,6 +299,20 @@ describe.runIf(labWorksHere)('a chat', () => {
     await idle();
     expect(keys()).toEqual(['Bearer key-1', 'Bearer key-2']);
     expect(service.requests.at(-1)?.text).toContain('Done again.');
+  });
+
+  test('works as the user wants it now, whatever he wanted when he sent his question', async () => {
+    const answer = Promise.withResolvers<Answer>();
+    answers = [() => answer.promise];
+    await ask('Look');
+    const host = (await getHost(terminal.hostId)) as Host;
+    await saveHost({ ...host, aiCommandPolicy: 'always', environment: { PLACE: 'Lab' } });
+    answer.resolve(runs('echo "at $PLACE"'));
+    await until(({ approvalId }) => approvalId);
+    await chat.decide(openApproval(chat.get()) as ToolExecution, true);
+    await idle();
+    expect(chat.get().messages.at(-2)?.execution?.result?.output).toContain('at Lab');
+    await saveHost({ ...host, aiCommandPolicy: 'default', environment: {} });
   });
 
   test('has no part in a deleted conversation', async () => {

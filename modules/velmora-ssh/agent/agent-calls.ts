@@ -5,7 +5,7 @@ import type { AgentCalls, AgentChannel, LiveAgentSession } from '#contract/ssh/a
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
-import { type AgentSession, createAgentSession } from './agent-session.ts';
+import { type AgentSession, createAgentSession, type FindWishes } from './agent-session.ts';
 import type { FindLogin } from './hosts/connect-host.ts';
 import { type Network, openNetwork } from './web/fetch-page.ts';
 
@@ -21,6 +21,7 @@ export function createAgentCalls(
   findLogin: FindLogin,
   network: Network = openNetwork,
   tellAsking: (agents: LiveAgentSession[]) => void = () => {},
+  findWishes: FindWishes = async () => null,
 ): AgentFamily {
   const agents = new Map<string, AgentSession>();
   const find = (id: string): AgentSession => {
@@ -44,6 +45,7 @@ export function createAgentCalls(
       const agent = createAgentSession(aiSessionId, request, {
         sessions,
         findLogin,
+        findWishes,
         network,
         onMoved: lookWhoAsks,
         emit(event, number) {

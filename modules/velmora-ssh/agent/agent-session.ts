@@ -4,6 +4,7 @@ import type {
   AgentSessionState,
   AgentStartRequest,
   AIGlobalHost,
+  AssistantWishes,
   LiveAgentSession,
   Prompt,
 } from '#contract/ssh/agent.ts';
@@ -36,9 +37,13 @@ export interface AgentSession {
   close(): void;
 }
 
+/** For a terminal's host, or the whole library. Null: nothing is known but the question's own policy. */
+export type FindWishes = (hostId: string | null) => Promise<AssistantWishes | null>;
+
 export interface AgentSurroundings {
   sessions: Sessions;
   findLogin: FindLogin;
+  findWishes: FindWishes;
   network: Network;
   emit(event: AgentEvent, number: number): void;
   /** The terminal has its next connection. */
@@ -54,18 +59,24 @@ const limitTexts = {
 export function createAgentSession(
   id: string,
   request: AgentStartRequest,
-  { sessions, findLogin, network, emit, onMoved }: AgentSurroundings,
+  { sessions, findLogin, findWishes, network, emit, onMoved }: AgentSurroundings,
 ): AgentSession {
   const { settings } = request;
   const terminal = request.scopeKind === 'terminal' ? sessions.find(request.terminalSessionId) : null;
   const globalHosts = request.scopeKind === 'global' ? byId(request.globalHosts) : null;
+  const wishes = () => findWishes(terminal && (request.scopeTargetId ?? null));
   const ended = new AbortController();
   const terminalHosts =
     terminal &&
-    createTerminalHosts(terminal, request.scopeTargetId ?? '', onMoved, () => {
-      // There is nothing left to work on, and nowhere to answer.
-      queue = [];
-      commands.cancel({ type: 'cancel' });
+    createTerminalHosts(terminal, {
+      hostId: request.scopeTargetId ?? '',
+      findEnvironment: async () => (await wishes())?.environment ?? {},
+      onMoved,
+      onClosed() {
+        // There is nothing left to work on, and nowhere to answer.
+        queue = [];
+        commands.cancel({ type: 'cancel' });
+      },
     });
   const hosts = terminalHosts ?? createGlobalHosts(globalHosts ?? new Map(), findLogin);
   const isRestricted = terminal?.connection?.isRestricted ?? false;
@@ -126,7 +137,7 @@ export function createAgentSession(
     await runTurn({
       conversation,
       profile,
-      policy: prompt.commandPolicy ?? settings.confirmMode,
+      findPolicy: async () => (await wishes())?.policy ?? prompt.commandPolicy ?? settings.confirmMode,
       reviewer: profiles.reviewer(profile),
       ...{ system, descriptions, fixed, tools, hosts, approvals, signal },
       maxIterations: settings.maxIterations,

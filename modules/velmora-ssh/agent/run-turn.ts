@@ -14,7 +14,8 @@ import { runCalls } from './run-calls.ts';
 export interface TurnContext extends Pick<CallContext, 'tools' | 'hosts' | 'approvals' | 'reviewer'> {
   conversation: Conversation;
   profile: AgentProfile;
-  policy: ApprovalPolicy;
+  /** The user may change it while the turn goes on. */
+  findPolicy(): Promise<ApprovalPolicy>;
   system: string;
   descriptions: ToolDescription[];
   fixed: FixedTokens;
@@ -60,7 +61,8 @@ export async function runTurn(context: TurnContext): Promise<void> {
       if (++cuts > mostCuts) throw new ModelError(outOfTokens(context.profile), false);
     } else if (answer.calls.length) {
       steps += Math.floor(answer.calls.length / callsOfStep);
-      await runCalls(answer.calls, { ...context, words, report, findRun: conversation.findRun });
+      const policy = await context.findPolicy();
+      await runCalls(answer.calls, { ...context, policy, words, report, findRun: conversation.findRun });
     } else return emit({ type: 'done' });
   }
   const isCut = conversation.record.messages.at(-1)?.role === 'assistant';

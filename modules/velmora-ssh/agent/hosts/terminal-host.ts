@@ -13,15 +13,23 @@ interface TerminalHosts extends AgentHosts {
   sessionId(): string;
 }
 
+interface TerminalHostOptions {
+  hostId: string;
+  /** The user's variables, as they are now. */
+  findEnvironment(): Promise<Record<string, string>>;
+  /** The terminal has its next connection. */
+  onMoved(): void;
+  /** The user has closed it. */
+  onClosed(): void;
+}
+
 /**
  * The one host of a chat beside a terminal. Its work runs on the session's own connection, never in its shell, and goes
  * on with the terminal's next one.
  */
 export function createTerminalHosts(
   first: Session,
-  hostId: string,
-  onMoved: () => void,
-  onClosed: () => void,
+  { hostId, findEnvironment, onMoved, onClosed }: TerminalHostOptions,
 ): TerminalHosts {
   const knownIds = new Set<string>();
   let isClosed = false;
@@ -59,7 +67,8 @@ export function createTerminalHosts(
       const { access, lost } = await livingLine(signal);
       if (!access) throw new ToolFailure('This terminal speaks Telnet. There are no tools for its host.');
       const either = AbortSignal.any([signal, lost]);
-      return unlessAborted(either, work(access, either));
+      const environment = await findEnvironment();
+      return unlessAborted(either, work({ ...access, environment }, either));
     },
   };
   return {
@@ -79,7 +88,7 @@ export function createTerminalHosts(
 
 interface Line {
   session: Session;
-  access: HostAccess | null;
+  access: Omit<HostAccess, 'environment'> | null;
   lost: AbortSignal;
   forget: () => void;
 }
@@ -103,7 +112,6 @@ function openLine(session: Session): Line {
       files: filesOf(session, connection),
       encoding,
       backspaceMode: 'default',
-      environment: {},
     },
     lost: lost.signal,
     forget: session.onEnd(() => lost.abort(new ToolFailure(cutOff('The connection was lost.')))),

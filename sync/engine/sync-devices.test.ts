@@ -164,13 +164,24 @@ test('settings of a device that takes a library without any are shared, not lost
   await laptop.addHost({ name: 'old' });
   const privacy = '#core/privacy/privacy-settings.host.ts';
   await laptop.device.call(privacy, 'saveTelemetryEnabled', false);
+  const credentials = '#core/credentials/credential-store.host.ts';
+  const key = { name: 'key', username: 'me', authType: 'password', password: 'SECRET' };
+  const { id: credentialId } = await laptop.device.call<{ id: string }>(credentials, 'saveCredential', key);
+  await laptop.device.call(credentials, 'saveCredential', { ...key, name: 'unused' });
+  const bastion = { id: 'bastion', name: 'Bastion', apiToken: 'token', credentialId };
+  await laptop.device.call('#session/bastion/save-zorvane-profile.ts', 'saveZorvaneProfile', bastion, null);
   await laptop.save(config, 'pw', { action: 'download' });
   await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppLanguage', 'zh-CN');
   for (const device of [phone, laptop, phone]) await device.sync();
   for (const { device, hosts } of [phone, laptop]) {
     expect(await hosts()).toEqual(['web']);
     expect(await device.call('#sync/snapshot/export-sync-data.ts', 'exportSyncData')).toMatchObject({
-      settings: { appearance: { language: 'zh-CN' }, privacy: { telemetryEnabled: false } },
+      credentials: [key],
+      settings: {
+        appearance: { language: 'zh-CN' },
+        privacy: { telemetryEnabled: false },
+        zorvane: { profiles: [bastion] },
+      },
     });
   }
 });

@@ -979,8 +979,12 @@ test('a library that this one does not come from is neither joined nor replaced 
   await here.write(own);
   await phone.sync();
 
-  // A former place may have what was deleted since.
-  await phone.save(await places.open('github', 'next'), 'pw');
+  // A former place may have what was deleted since. Else there is nothing to choose.
+  const next = await places.open('github', 'next');
+  await phone.save(next, 'pw');
+  await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppMode', 'dark');
+  await phone.save(mine, 'pw');
+  await phone.save(next, 'pw');
   await phone.removeHost('private');
   await phone.sync();
   const left = await here.read();
@@ -992,7 +996,7 @@ test('a library that this one does not come from is neither joined nor replaced 
   // A place goes back to before a device has joined it.
   const tablet = await addDevice('foreign-tablet');
   const before = await here.read();
-  await phone.addHost({ name: 'newer' });
+  await phone.removeHost('new');
   await phone.sync();
   await tablet.save(mine, 'pw');
   await here.write(before);

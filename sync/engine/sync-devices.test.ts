@@ -707,6 +707,19 @@ test('what is edited while a sync runs stays, here and in the cloud', async () =
   await asked;
   expect(await phone.config()).toMatchObject({ localDirty: false });
 
+  // Nor does a restore take what its user hasn't seen.
+  const keeper = keeperOf(direct);
+  const old = await keeper.read();
+  await phone.addHost({ name: 'mistake' });
+  await phone.sync();
+  await keeper.write(old);
+  way.meanwhile = { method: 'GET', happens: () => phone.addHost({ name: 'new' }) };
+  const restore = () => phone.engine('transfers', 'downloadCloudSync', 'pw');
+  await expect(restore()).rejects.toThrow('errors:sync.localChangedDuringSync');
+  expect(await phone.hosts()).toEqual(expect.arrayContaining(['mistake', 'new']));
+  await restore();
+  keeper.close();
+
   // Whoever answers a question just as another device changes what it is about gets the latest one.
   const { id } = await phone.addHost({ name: 'both' });
   for (const device of [phone, laptop]) await device.sync();

@@ -186,6 +186,26 @@ test('settings of a device that takes a library without any are shared, not lost
   }
 });
 
+test('settings are overwritten with the cloud, also by a device where nobody has chosen any', async () => {
+  const config = await places.open('github', 'defaults-win');
+  const names = ['phone', 'tablet', 'laptop'];
+  const devices = await Promise.all(names.map((name) => addDevice(`overwritten-settings-${name}`)));
+  const [phone, tablet, laptop] = devices as [Device, Device, Device];
+  const bastion = { id: 'bastion', name: 'Bastion', apiToken: 'token' };
+  await phone.device.call('#session/bastion/save-zorvane-profile.ts', 'saveZorvaneProfile', bastion, null);
+  for (const device of [phone, tablet]) await device.save(config, 'pw');
+  await laptop.addHost({ name: 'new' });
+  await laptop.save(config, 'pw', { action: 'upload' });
+  // One takes the new library, the other joins it with a change of its own.
+  await tablet.addHost({ name: 'by tablet' });
+  for (const device of [phone, tablet, phone, laptop]) await device.sync();
+  for (const { device, hosts } of devices) {
+    expect(await hosts()).toEqual(['by tablet', 'new']);
+    const settings = await device.call('#session/bastion/stored-zorvane-settings.ts', 'getZorvaneSettings');
+    expect(settings).toMatchObject({ profiles: [] });
+  }
+});
+
 test('an empty device that was to be the first one takes what another has uploaded meanwhile', async () => {
   const config = await places.open('github', 'together');
   const [phone, laptop] = await Promise.all([addDevice('together-phone'), addDevice('together-laptop')]);

@@ -3,6 +3,8 @@ import type { SSHKeyType } from '#contract/ssh/keys.ts';
 import { type PayloadRow, parsePayload } from '#core/database/payload.ts';
 import { writeRecord } from '#core/database/write-record.ts';
 import { AppError } from '#core/errors/app-error.ts';
+import { readSharedSettings } from '#core/local-data/shared-settings.ts';
+import { asPlainRecord } from '#core/plain-record.ts';
 
 /** A login that hosts refer to. Fields that newer clients have added are kept. */
 export interface Credential {
@@ -28,6 +30,12 @@ export async function requireCredential(handle: DatabaseHandle, id = ''): Promis
   const credential = await getCredentialInternal(handle, id);
   if (!credential) throw new AppError('errors:ssh.credentialInvalid');
   return credential.id;
+}
+
+/** Ids of those that the user logs in to a bastion with: they stay as long as it does. */
+export async function listBastionKeys(handle: DatabaseHandle): Promise<unknown[]> {
+  const { profiles } = asPlainRecord((await readSharedSettings(handle)).zorvane);
+  return Array.isArray(profiles) ? profiles.map((profile) => asPlainRecord(profile).credentialId) : [];
 }
 
 export async function writeCredential(handle: DatabaseHandle, credential: Credential): Promise<void> {

@@ -15,13 +15,12 @@ import { AppError } from '#core/errors/app-error.ts';
 import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
-import { readSharedSettings } from '#core/local-data/shared-settings.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import {
   type Credential,
   type CredentialAuthType,
   getCredentialInternal,
+  listBastionKeys,
   writeCredential,
 } from './credential-records.ts';
 import { privateKeyTypeForSave } from './ssh-key-tools.ts';
@@ -90,17 +89,12 @@ export const saveCredential = localDataMutation(
 /** Refused while a host uses it, or a bastion to log in with. */
 export const deleteCredential = localDataMutation(async (handle, id: string): Promise<void> => {
   const sql = `SELECT 1 FROM hosts WHERE ${payloadField('credentialId')} = ? LIMIT 1`;
-  if ((await handle.first(sql, [id])) || (await isBastionKey(handle, id))) {
+  if ((await handle.first(sql, [id])) || (await listBastionKeys(handle)).includes(id)) {
     throw new AppError('errors:ssh.credentialInUse');
   }
   await deleteSecrets(handle, credentialSecrets, id);
   await handle.run('DELETE FROM credentials WHERE id = ?', [id]);
 });
-
-async function isBastionKey(handle: DatabaseHandle, id: string): Promise<boolean> {
-  const { profiles } = asPlainRecord((await readSharedSettings(handle)).zorvane);
-  return Array.isArray(profiles) && profiles.some((profile) => asPlainRecord(profile).credentialId === id);
-}
 
 /** Only the secrets of the chosen type stay. */
 function secretChanges({ authType, password, privateKey, passphrase }: CredentialInput) {

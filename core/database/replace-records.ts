@@ -31,7 +31,10 @@ export async function replaceRecords<Stored extends StoredRecord>(
   await Promise.all(records.filter(({ id }) => changed.has(id)).map((record) => write(handle, record)));
 }
 
-/** The same for records with secrets of their own. `rowFor` tells whether one without any has a row for them. */
+/**
+ * The same for records with secrets of their own. `rowFor` tells whether one without any has a row for them, `kept` which
+ * ones stay in any case.
+ */
 export async function replaceSecretRecords<Stored extends StoredRecord, Field extends string>(
   handle: DatabaseHandle,
   table: RecordTable,
@@ -39,6 +42,7 @@ export async function replaceSecretRecords<Stored extends StoredRecord, Field ex
   records: { record: Stored; secrets: Secrets<Field> }[],
   write: (handle: DatabaseHandle, record: Stored) => Promise<void>,
   rowFor: 'all' | 'those with secrets',
+  kept: unknown[] = [],
 ): Promise<void> {
   const [{ gone, changed }, stored] = await Promise.all([
     compare(
@@ -51,6 +55,7 @@ export async function replaceSecretRecords<Stored extends StoredRecord, Field ex
   ]);
   await Promise.all(
     gone.map(async (id) => {
+      if (kept.includes(id)) return;
       await deleteSecrets(handle, secretTable, id);
       await handle.run(`DELETE FROM ${table} WHERE id = ?`, [id]);
     }),

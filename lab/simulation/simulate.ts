@@ -187,13 +187,13 @@ class Run {
         const [what, wait] = [random(), random()];
         if (what < 0.4) return this.change(member);
         if (what < 0.7) return this.sync(member);
-        if (what < 0.9) return this.changeWhileSyncing(member, wait * 20);
+        if (what < 0.9) return this.changeDuring(this.sync(member), member, wait * 20);
         if (what < 0.91) return this.dieWhileSyncing(member, wait * 20);
         if (what < 0.912) return this.changePassword(member, round);
         if (what < 0.914) return this.resetPassword(member, round);
         if (what < 0.92) return this.backUp(member);
         if (what < 0.93 && this.options.other) return this.move(member, this.options.other);
-        if (what < 0.933) return this.chooseLibrary(member);
+        if (what < 0.94) return this.changeDuring(this.chooseLibrary(member), member, wait * 60);
         if (await this.options.drive?.copy(member.number)) this.count('conflicted copies');
       }),
     );
@@ -433,11 +433,10 @@ class Run {
   }
 
   /** People don't wait for a sync to end. */
-  private async changeWhileSyncing(member: Member, after: number): Promise<void> {
-    const syncing = this.sync(member);
+  private async changeDuring(work: Promise<unknown>, member: Member, after: number): Promise<void> {
     await sleep(after);
     await this.change(member);
-    await syncing;
+    await work;
   }
 
   /** For whoever keeps the place: he can bring back what it has held. */

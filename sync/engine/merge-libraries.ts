@@ -44,12 +44,18 @@ export async function mergeCloudSyncInternal(
 ): Promise<Required<TransferResult>> {
   const { config } = relation;
   const signature = envelopeSignature(remote);
-  const conflict = (isRace = false) =>
-    new LocalDirtyConflictError(remote.version, config.lastSyncVersion, signature, { isRace });
+  const conflict = (isRace = false, isEdited = false) =>
+    new LocalDirtyConflictError(remote.version, config.lastSyncVersion, signature, {
+      isRace,
+      ...(isEdited && { key: 'errors:sync.localChangedDuringSync' }),
+    });
+  const isGivenUp = answers === 'cloud only';
   const cloud = relation.cloud ?? (await openRemote(config, remote, passphrase));
   const pasts = await findCommonPast(relation, remote, passphrase);
 
   const { data: exported, revision } = await exportLibrary(config);
+  // Who gives up this library decides again.
+  if (isGivenUp && revision !== config.localRevision) throw conflict(false, true);
   const logos = await planLogoUploads(exported.assetLogos ?? [], config.lastSyncAssetLogos ?? [], passphrase);
   const local = { ...exported, assetLogos: logos.assets };
   const mergeToken = await tokenOf(config, signature, revision);
@@ -89,7 +95,7 @@ export async function mergeCloudSyncInternal(
   await uploadAssetLogos(config, pictures, passphrase);
   const current = await requireConfig();
   requireSameConfig(config, current);
-  if (current.localRevision !== revision) throw conflict(true);
+  if (current.localRevision !== revision) throw conflict(!isGivenUp, true);
 
   const version = Math.max(remote.version, config.lastSyncVersion) + 1;
   // Once the merged library has arrived, this is what the local one has in common with it, until that is applied.
@@ -115,7 +121,7 @@ export async function mergeCloudSyncInternal(
   });
   const applied = await applyLibrary(config, { envelope, data, logos: fetched, lineage }, (stored) => {
     // The cloud has the merged library. The next sync joins the newer changes with it.
-    if (stored.localRevision !== revision) throw conflict(true);
+    if (stored.localRevision !== revision) throw conflict(true, true);
   });
   updateCloudSyncStatus({ mergeConflicts: undefined, mergeToken: undefined });
   return { config: applied, remote: envelope, data };

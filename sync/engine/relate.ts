@@ -4,8 +4,9 @@ import { updateCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.
 import type { KeptSnapshot } from '#core/cloud-sync/kept-snapshot-records.ts';
 import { listKeptSnapshots, readKeptSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
 import { getSyncDeviceID } from '#sync/remote/sync-device.ts';
+import { fillInSettings } from '#sync/snapshot/fill-in-settings.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
-import { haveCommonRecords } from './deleted-records.ts';
+import { haveCommonRecords, recordsIn } from './deleted-records.ts';
 import { completePast, findSeenByEarlyClient } from './early-client.ts';
 import {
   holds,
@@ -57,19 +58,36 @@ export async function relate(
 }
 
 /**
- * Whether the user has to choose between the two, as in the first set-up: they have never met, or the place holds one from
- * before this device joined it or left it, which he may want back.
+ * Whether the user has to choose between the two, as in the first set-up: they have never met, or the place holds something
+ * from before this device joined it or left it, which he may want back.
  */
 export async function isForeign(relation: Relation, library: SyncData): Promise<boolean> {
-  const { kind, config, lineage } = relation;
+  const { kind, config, cloud, lineage } = relation;
+  if (cloud && holdsAllOf(library, cloud.data)) return false;
+  const { joinedAfter = '' } = config;
   const last = await lineageHere(config);
   const past = last ? [last.id, ...last.ancestors] : [];
-  const shared = past.findIndex((id) => holds(lineage, id));
-  const before = past.indexOf(config.joinedAfter ?? '');
-  const isFromBefore = shared < 0 || (before >= 0 && shared >= before);
+  const before = past.indexOf(joinedAfter);
   const isNewPlace = config.lastSyncVersion === 0;
-  if (kind === 'older') return isFromBefore || (isNewPlace && !config.joinedAfter);
-  return isNewPlace && config.joinedAfter ? isFromBefore : !(await haveMet(relation, library));
+  if (kind === 'older') {
+    return before < 0 ? isNewPlace && !joinedAfter : !lineage.ancestors.includes(joinedAfter);
+  }
+  if (!isNewPlace || !joinedAfter) return !(await haveMet(relation, library));
+  const shared = past.findIndex((id) => holds(lineage, id));
+  return shared < 0 || (before >= 0 && shared >= before);
+}
+
+/** Every change gives a record a new time. */
+function holdsAllOf(library: SyncData, cloud: SyncData): boolean {
+  const here = recordsIn(library);
+  const [others, cloudOthers] = fillInSettings(library, cloud).map(
+    ({ hostGroups, sftpFavoritePaths, settings }) =>
+      JSON.stringify([hostGroups, sftpFavoritePaths, cloud.settings && { ...settings, updatedAt: 0 }]),
+  );
+  return (
+    others === cloudOthers &&
+    [...recordsIn(cloud)].every(([key, { updatedAt }]) => here.get(key)?.updatedAt === updatedAt)
+  );
 }
 
 /** The two libraries come from the same one, at whatever place it was. Ids of records are random. */

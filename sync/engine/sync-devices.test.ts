@@ -164,14 +164,45 @@ test('settings of a device that takes a library without any are shared, not lost
   await laptop.addHost({ name: 'old' });
   const privacy = '#core/privacy/privacy-settings.host.ts';
   await laptop.device.call(privacy, 'saveTelemetryEnabled', false);
+  const credentials = '#core/credentials/credential-store.host.ts';
+  const key = { name: 'key', username: 'me', authType: 'password', password: 'SECRET' };
+  const { id: credentialId } = await laptop.device.call<{ id: string }>(credentials, 'saveCredential', key);
+  await laptop.device.call(credentials, 'saveCredential', { ...key, name: 'unused' });
+  const bastion = { id: 'bastion', name: 'Bastion', apiToken: 'token', credentialId };
+  await laptop.device.call('#session/bastion/save-zorvane-profile.ts', 'saveZorvaneProfile', bastion, null);
   await laptop.save(config, 'pw', { action: 'download' });
   await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppLanguage', 'zh-CN');
   for (const device of [phone, laptop, phone]) await device.sync();
   for (const { device, hosts } of [phone, laptop]) {
     expect(await hosts()).toEqual(['web']);
     expect(await device.call('#sync/snapshot/export-sync-data.ts', 'exportSyncData')).toMatchObject({
-      settings: { appearance: { language: 'zh-CN' }, privacy: { telemetryEnabled: false } },
+      credentials: [key],
+      settings: {
+        appearance: { language: 'zh-CN' },
+        privacy: { telemetryEnabled: false },
+        zorvane: { profiles: [bastion] },
+      },
     });
+  }
+});
+
+test('settings are overwritten with the cloud, also by a device where nobody has chosen any', async () => {
+  const config = await places.open('github', 'defaults-win');
+  const names = ['phone', 'tablet', 'laptop'];
+  const devices = await Promise.all(names.map((name) => addDevice(`overwritten-settings-${name}`)));
+  const [phone, tablet, laptop] = devices as [Device, Device, Device];
+  const bastion = { id: 'bastion', name: 'Bastion', apiToken: 'token' };
+  await phone.device.call('#session/bastion/save-zorvane-profile.ts', 'saveZorvaneProfile', bastion, null);
+  for (const device of [phone, tablet]) await device.save(config, 'pw');
+  await laptop.addHost({ name: 'new' });
+  await laptop.save(config, 'pw', { action: 'upload' });
+  // One takes the new library, the other joins it with a change of its own.
+  await tablet.addHost({ name: 'by tablet' });
+  for (const device of [phone, tablet, phone, laptop]) await device.sync();
+  for (const { device, hosts } of devices) {
+    expect(await hosts()).toEqual(['by tablet', 'new']);
+    const settings = await device.call('#session/bastion/stored-zorvane-settings.ts', 'getZorvaneSettings');
+    expect(settings).toMatchObject({ profiles: [] });
   }
 });
 
@@ -696,6 +727,19 @@ test('what is edited while a sync runs stays, here and in the cloud', async () =
   await asked;
   expect(await phone.config()).toMatchObject({ localDirty: false });
 
+  // Nor does a restore take what its user hasn't seen.
+  const keeper = keeperOf(direct);
+  const old = await keeper.read();
+  await phone.addHost({ name: 'mistake' });
+  await phone.sync();
+  await keeper.write(old);
+  way.meanwhile = { method: 'GET', happens: () => phone.addHost({ name: 'new' }) };
+  const restore = () => phone.engine('transfers', 'downloadCloudSync', 'pw');
+  await expect(restore()).rejects.toThrow('errors:sync.localChangedDuringSync');
+  expect(await phone.hosts()).toEqual(expect.arrayContaining(['mistake', 'new']));
+  await restore();
+  keeper.close();
+
   // Whoever answers a question just as another device changes what it is about gets the latest one.
   const { id } = await phone.addHost({ name: 'both' });
   for (const device of [phone, laptop]) await device.sync();
@@ -968,8 +1012,12 @@ test('a library that this one does not come from is neither joined nor replaced 
   await here.write(own);
   await phone.sync();
 
-  // A former place may have what was deleted since.
-  await phone.save(await places.open('github', 'next'), 'pw');
+  // A former place may have what was deleted since. Else there is nothing to choose.
+  const next = await places.open('github', 'next');
+  await phone.save(next, 'pw');
+  await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppMode', 'dark');
+  await phone.save(mine, 'pw');
+  await phone.save(next, 'pw');
   await phone.removeHost('private');
   await phone.sync();
   const left = await here.read();
@@ -981,7 +1029,7 @@ test('a library that this one does not come from is neither joined nor replaced 
   // A place goes back to before a device has joined it.
   const tablet = await addDevice('foreign-tablet');
   const before = await here.read();
-  await phone.addHost({ name: 'newer' });
+  await phone.removeHost('new');
   await phone.sync();
   await tablet.save(mine, 'pw');
   await here.write(before);

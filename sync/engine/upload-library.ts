@@ -3,6 +3,7 @@ import type { SyncAssetLogo, SyncData, SyncEnvelope } from '#contract/ssh/sync-d
 import { newSyncPassphraseCheck } from '#sync/remote/sync-crypto.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { ProviderVersionConflictError, type SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
+import { fillInSettings } from '#sync/snapshot/fill-in-settings.ts';
 import { planLogoUploads, uploadAssetLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { lineageIn, lineageOfOrphan, wholeDecision } from './lineage.ts';
@@ -127,7 +128,10 @@ async function writeLibrary(
     version = Math.max(config.lastSyncVersion, remote?.version ?? 0) + 1,
   }: WriteOptions,
 ): Promise<TransferResult> {
-  const { data, revision: localRevision } = await exportLibrary(config);
+  const { data: exported, revision: localRevision } = await exportLibrary(config);
+  const [replaced] = former;
+  // Its settings go, too: as defaults, where nobody has chosen any here. Else other devices would bring theirs back.
+  const data = replaced ? fillInSettings(replaced, replaced, exported)[2] : exported;
   const { assets: assetLogos, pictures } = await planLogoUploads(
     data.assetLogos ?? [],
     previousLogos,

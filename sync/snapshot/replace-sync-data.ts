@@ -26,6 +26,7 @@ export async function replaceSyncData(handle: DatabaseHandle, data: SyncData): P
   requireKnownVersion(data.version);
   const { networkProxies, terminalThemes, sftpFavoritePaths } = data;
   if (networkProxies) await replaceNetworkProxies(handle, networkProxies as never);
+  await replaceSettings(handle, data.settings);
   await replaceCredentials(handle, data.credentials as never);
   await replaceHosts(handle, data.hosts.map((host) => withoutProxyCopy(host, data)) as never);
   await migrateNetworkProxies(handle);
@@ -42,7 +43,6 @@ export async function replaceSyncData(handle: DatabaseHandle, data: SyncData): P
     await setJSONValue(handle, assetLogosKey, data.assetLogos ?? []);
   }
   if (sftpFavoritePaths) await setJSONValue(handle, sftpFavoritePathsKey, sftpFavoritePaths);
-  await replaceSettings(handle, data.settings);
 }
 
 /** Such a client knows nothing of what has come since, so that a missing list doesn't mean an empty one. */

@@ -16,10 +16,13 @@ export class EndFollower {
 
   attach(scroller: HTMLElement, content: HTMLElement): () => void {
     this.scroller = scroller;
-    // It runs after the layout and before the painting, so the end never leaves the sight.
+    // Both run after the layout and before the painting, so the end never leaves the sight.
     const resizing = new ResizeObserver(() => this.keep());
     resizing.observe(content);
     resizing.observe(scroller);
+    // The list learns of an answer's new line so late that the first would tell only in the next frame.
+    const growing = new MutationObserver(() => this.keep());
+    growing.observe(content, { attributeFilter: ['style'], subtree: true });
     const listening = new AbortController();
     const options = { passive: true, signal: listening.signal } as const;
     const input = () => {
@@ -35,6 +38,7 @@ export class EndFollower {
     scroller.addEventListener('scroll', () => this.scrolled(scroller), options);
     return () => {
       resizing.disconnect();
+      growing.disconnect();
       listening.abort();
       this.scroller = null;
     };

@@ -9,12 +9,12 @@ import styles from './ai-chat-screen.module.css';
 import { AIChatWorkspace } from './ai-chat-workspace.tsx';
 import { HostKeyQuestion } from './host-key-question.tsx';
 import { OpenChat } from './open-chat.tsx';
+import { useChatState } from './use-ai-chat.ts';
 
 const wholeLibrary = { kind: 'global' } as const;
 
 /** The assistant's chat about all hosts. */
 export function AIChatScreen() {
-  const { t } = useTranslation('ai');
   const { fromTerminal } = useParameters<'/assistant'>();
   const page = useRef<HTMLDivElement>(null);
   return (
@@ -23,8 +23,8 @@ export function AIChatScreen() {
       edges={['top', 'left', 'right', 'bottom']}
       style={{ paddingBottom: useKeyboardOverlap(page) || undefined }}
     >
-      {fromTerminal === '1' && <Text className={styles.note}>{t('chat.continuedFromTerminal')}</Text>}
       <OpenChat scope={wholeLibrary}>
+        {fromTerminal === '1' && <ContinuedNote />}
         <AIChatWorkspace
           onBack={navigation.back}
           onOpenHistory={() => navigation.push('/ai-history')}
@@ -34,4 +34,11 @@ export function AIChatScreen() {
       </OpenChat>
     </Screen>
   );
+}
+
+/** About the conversation that the screen has opened with, and no other. */
+function ContinuedNote() {
+  const { t } = useTranslation('ai');
+  const isFirst = useChatState(({ load }) => load <= 1);
+  return isFirst && <Text className={styles.note}>{t('chat.continuedFromTerminal')}</Text>;
 }

@@ -31,7 +31,8 @@ interface AIChatWorkspaceProps {
 export function AIChatWorkspace({ onOpenSettings, ...ways }: AIChatWorkspaceProps) {
   const loading = useChatState((state) => state.loading);
   const load = useChatState((state) => state.load);
-  const issue = useChatState(configurationIssue);
+  // One at work can be followed and stopped, whatever other devices have changed in the settings.
+  const issue = useChatState((state) => (state.busy ? null : configurationIssue(state)));
   const [isUsageOpen, setIsUsageOpen] = useState(false);
   const { horizontalPadding, isExpanded } = useAdaptiveLayout();
   // All that is said and asked stands in one column.

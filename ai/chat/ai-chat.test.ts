@@ -329,7 +329,7 @@ describe.runIf(labWorksHere)('a chat', () => {
   test('two terminals of a host never work on one conversation at once', async () => {
     const id = await lab.connect();
     const other = { ...scopeOf(id), hostId: terminal.hostId };
-    answers = [{ text: 'Slow answer here', delayMs: 60 }, { text: 'Other' }];
+    answers = [{ text: 'Slow answer here', delayMs: 300 }, { text: 'Other' }];
     await ask('First terminal');
     await until(({ messages }) => messages.at(-1)?.streaming);
     const [first, closeFirst] = [chat, close];
@@ -338,6 +338,10 @@ describe.runIf(labWorksHere)('a chat', () => {
     expect(chat.get().messages).toEqual([]);
     await ask('Second terminal');
     await idle();
+    close();
+    open(other);
+    await until(({ loading }) => !loading);
+    expect([first.get().busy, ...words()]).toEqual([true, 'Second terminal', 'Other']);
     close();
     [chat, close] = [first, closeFirst];
     await idle();

@@ -329,7 +329,7 @@ export class AIChat {
         ...timeline,
         load,
         settings,
-        title: known?.conversation.title ?? '',
+        title: (known?.conversation.id === timeline.conversationId && known?.conversation.title) || '',
         model: (live ?? known)?.conversation.agentModel ?? null,
         editing: null,
         draft: this.state.loading ? draft : this.state.draft,

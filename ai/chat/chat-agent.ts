@@ -72,12 +72,19 @@ export class ChatAgent {
     const hasIt = (session: LiveAgentSession) =>
       // A conversation that has just begun may not be stored yet.
       conversationId ? session.conversationId === conversationId : session.busy;
-    const own = concerned.find((session) => hasIt(session) && this.isOfTerminal(session));
+    const isTaken = concerned.some(
+      (session) => session.busy && hasIt(session) && !this.isOfTerminal(session),
+    );
+    // While another terminal works on that conversation, this one goes on with what it has begun itself.
+    const own = concerned.find(
+      (session) =>
+        this.isOfTerminal(session) && (isTaken && conversationId ? session.conversationId : hasIt(session)),
+    );
     const unneeded = concerned.filter(
       (session) => session !== own && !session.busy && (hasIt(session) || this.isOfTerminal(session)),
     );
     await Promise.all(unneeded.map(({ aiSessionId }) => end(aiSessionId)));
-    if (!own) return concerned.some((session) => session.busy && hasIt(session)) ? 'busy elsewhere' : null;
+    if (!own) return isTaken ? 'busy elsewhere' : null;
     if (this.isLeft) return null;
     this.follow(own.aiSessionId, []);
     try {

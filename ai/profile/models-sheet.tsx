@@ -32,12 +32,17 @@ export function ModelsSheet({ visible, profile, onSave, onClose }: ModelsSheetPr
   const { t: common } = useTranslation('common');
   const { model, models } = profile;
   const [draft, setDraft] = useFreshState<Models>(visible, { model, models });
+  const [text, setText] = useFreshState(visible, '');
+  const typed = text.trim();
+  const withTyped = typed
+    ? { model: draft.model || typed, models: [...new Set([...draft.models, typed])] }
+    : draft;
   return (
     <DoneSheet
       visible={visible}
       title={t('profile.model')}
       onSave={() => {
-        onSave(draft);
+        onSave(withTyped);
         onClose();
       }}
       onClose={onClose}
@@ -67,9 +72,12 @@ export function ModelsSheet({ visible, profile, onSave, onClose }: ModelsSheetPr
             />
           ))}
           <AddModelRow
-            onAdd={(model) =>
-              setDraft({ model: draft.model || model, models: [...new Set([...draft.models, model])] })
-            }
+            text={text}
+            onChange={setText}
+            onAdd={() => {
+              setDraft(withTyped);
+              setText('');
+            }}
           />
         </GroupedSection>
         <Text className={styles.hint}>{t('profile.modelHint')}</Text>
@@ -163,15 +171,14 @@ function ModelRow({ model, selected, onPress, onDelete }: ModelRowProps) {
   );
 }
 
-function AddModelRow({ onAdd }: { onAdd: (model: string) => void }) {
+interface AddModelRowProps {
+  text: string;
+  onChange: (text: string) => void;
+  onAdd: () => void;
+}
+
+function AddModelRow({ text, onChange, onAdd }: AddModelRowProps) {
   const { t } = useTranslation('ai');
-  const [text, setText] = useState('');
-  const model = text.trim();
-  const add = () => {
-    if (!model) return;
-    onAdd(model);
-    setText('');
-  };
   return (
     <div className={styles.add}>
       <Input
@@ -180,12 +187,17 @@ function AddModelRow({ onAdd }: { onAdd: (model: string) => void }) {
         placeholder={AI_OFFICIAL_BUILTIN_MODELS[0]}
         enterKeyHint="done"
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => onChange(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) add();
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) onAdd();
         }}
       />
-      <IconButton icon={Plus} accessibilityLabel={t('profile.addModel')} disabled={!model} onClick={add} />
+      <IconButton
+        icon={Plus}
+        accessibilityLabel={t('profile.addModel')}
+        disabled={!text.trim()}
+        onClick={onAdd}
+      />
     </div>
   );
 }

@@ -152,15 +152,15 @@ function Step({ execution }: { execution: ToolExecution }) {
   ].filter(([, value]) => value);
   const explanation = textArgument(execution, 'explanation');
   const touched = textArgument(execution, 'touched');
+  const { approvalReview } = execution;
   return (
     <>
-      {explanation && (
-        <div>
-          <Text className={styles.label}>{t('tools.said')}</Text>
-          <Text className={styles.explanation}>
-            <ExactText text={explanation} isProse />
-          </Text>
-        </div>
+      {explanation && <Words label={t('tools.said')} text={explanation} />}
+      {approvalReview?.rationale && (
+        <Words
+          label={t(`tools.approvalReview.status.${approvalReview.status}`)}
+          text={approvalReview.rationale}
+        />
       )}
       {facts.length > 0 && (
         <dl className={styles.facts}>
@@ -204,6 +204,17 @@ function Step({ execution }: { execution: ToolExecution }) {
         </LabelledBox>
       )}
     </>
+  );
+}
+
+function Words({ label, text }: { label: string; text: string }) {
+  return (
+    <div>
+      <Text className={styles.label}>{label}</Text>
+      <Text className={styles.explanation}>
+        <ExactText text={text} isProse />
+      </Text>
+    </div>
   );
 }
 

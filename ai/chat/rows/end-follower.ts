@@ -12,14 +12,23 @@ export class EndFollower {
   private isTouched = false;
   private userScrollsUntil = 0;
   private lastTop = 0;
+  private lastHeight = 0;
   private scroller: HTMLElement | null = null;
 
   attach(scroller: HTMLElement, content: HTMLElement): () => void {
     this.scroller = scroller;
-    // It runs after the layout and before the painting, so the end never leaves the sight.
+    // Both run after the layout and before the painting, so the end never leaves the sight.
     const resizing = new ResizeObserver(() => this.keep());
     resizing.observe(content);
     resizing.observe(scroller);
+    // The list learns of an answer's new line so late that the first would tell only in the next frame.
+    let height = 0;
+    const growing = new MutationObserver(() => {
+      const before = height;
+      height = content.offsetHeight;
+      if (height !== before) this.keep();
+    });
+    growing.observe(content, { attributeFilter: ['style'], subtree: true });
     const listening = new AbortController();
     const options = { passive: true, signal: listening.signal } as const;
     const input = () => {
@@ -35,6 +44,7 @@ export class EndFollower {
     scroller.addEventListener('scroll', () => this.scrolled(scroller), options);
     return () => {
       resizing.disconnect();
+      growing.disconnect();
       listening.abort();
       this.scroller = null;
     };
@@ -67,10 +77,13 @@ export class EndFollower {
 
   private scrolled({ scrollTop, scrollHeight, clientHeight }: HTMLElement): void {
     const distance = scrollTop - this.lastTop;
+    // A list that stays as it is doesn't scroll by itself: he holds the scroll bar, selects, or searches the page.
+    const isSteady = scrollHeight === this.lastHeight;
     this.lastTop = scrollTop;
+    this.lastHeight = scrollHeight;
     const now = performance.now();
-    if (!this.isTouched && now > this.userScrollsUntil) return;
-    this.userScrollsUntil = now + ownScrollingMs;
+    if (this.isTouched || now <= this.userScrollsUntil) this.userScrollsUntil = now + ownScrollingMs;
+    else if (!isSteady) return;
     const left = scrollHeight - clientHeight - scrollTop;
     // A list that has become shorter moves up by itself, and stays at its end.
     if (distance < -2 && left > 1) this.isFollowing = false;

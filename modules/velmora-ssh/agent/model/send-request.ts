@@ -128,7 +128,8 @@ function connectFailure(error: Error, proxy: string): ModelError {
   ) as NodeJS.ErrnoException;
   if (/^(ECONNRESET|EPIPE)$/.test(code)) return connectionLost();
   const reason = withoutSecrets(message, [proxy]);
-  return new ModelError(reason.includes(code) ? reason : `${code}: ${reason}`, code === 'EAI_AGAIN');
+  const known = reason.includes(code) ? reason : `${code}: ${reason}`;
+  return new ModelError(`No connection to the model service: ${known}`, code === 'EAI_AGAIN');
 }
 
 async function readStart(response: http.IncomingMessage): Promise<string> {

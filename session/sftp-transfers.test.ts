@@ -198,6 +198,16 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     manager.releaseSFTPSessionWhenIdle(id);
     expect(manager.getSession(id)).toBeNull();
 
+    // Who has left may not have heard of a failure: it waits for him.
+    const failing = await openSession();
+    const failed = manager.startSFTPDownload(failing, '~/nowhere', local, 'nowhere');
+    manager.releaseSFTPSessionWhenIdle(failing);
+    await expect(failed.completion).rejects.toThrow('no such file');
+    expect(manager.getSession(failing)).not.toBeNull();
+    manager.retainSFTPSession(failing);
+    manager.releaseSFTPSessionWhenIdle(failing);
+    expect(manager.getSession(failing)).toBeNull();
+
     const reused = await openSession();
     const finish = manager.acquireSFTPWorkLease(reused);
     manager.releaseSFTPSessionWhenIdle(reused);

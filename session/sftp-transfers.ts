@@ -54,8 +54,8 @@ export function createSFTPTransfers(
   const list = createObserved<readonly SFTPTransfer[]>([]);
   let publishing: ReturnType<typeof setTimeout> | undefined;
 
-  const hasTransfers = (sessionId: string) =>
-    list.get().some((transfer) => transfer.sessionId === sessionId && isActiveSFTPTransfer(transfer));
+  const hasTransfers = (sessionId: string, isWanted: (transfer: SFTPTransfer) => boolean) =>
+    list.get().some((transfer) => transfer.sessionId === sessionId && isWanted(transfer));
   const { endIdleSessions, ...fileSessions } = createFileSessions(sessions, hasTransfers, destroySession);
 
   sessions.follow(({ now, before }) => {

@@ -5,6 +5,7 @@ import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
 import type { NativeSSHClient } from './engine-client/ssh-client.ts';
 import {
   hasFailed,
+  isAsking,
   type ManagedSSHSession,
   newSession,
   noConnection,
@@ -182,6 +183,14 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
   });
   rememberConnections(store, client);
   return Object.assign(manager, {
+    /** The user has closed it. Files on their way over its connection go on without its terminal. */
+    async close(id: string): Promise<void> {
+      const session = store.get(id);
+      if (!session || isAsking(session) || !transfers.carriesFiles(id)) return manager.destroy(id);
+      store.update(id, { purpose: 'sftp' });
+      transfers.releaseSFTPSessionWhenIdle(id);
+      await manager.retry(id);
+    },
     /** For lost connections, once there is new hope. */
     reconnectNow,
     ...createServerTools(store),

@@ -217,6 +217,26 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect(manager.getSession(reused)).toMatchObject({ purpose: 'terminal', status: 'connected' });
   });
 
+  test.each(['close', 'exit'])(
+    'an upload goes on after the "%s" of its terminal, and ends the session',
+    async (way) => {
+      const id = await sessions.connect();
+      await writeFile(fileURLToPath(local), randomBytes(50_000_000));
+      const uploading = manager.uploadAll(id, [{ localPath: local, remotePath: '~/kept', name: 'kept' }]);
+      await vi.waitFor(() => expect(manager.getTransfersSnapshot()[0]?.status).toBe('running'), {
+        interval: 5,
+      });
+      if (way === 'exit') {
+        await manager.write(id, 'exit\r');
+        await sessions.until(id, ({ status }) => status === 'disconnected');
+      }
+      await manager.close(id);
+      expect(await uploading).toMatchObject({ uploaded: 1, failure: null });
+      await vi.waitFor(() => expect(manager.getSession(id)).toBeNull());
+      clearTransfers();
+    },
+  );
+
   test('a restricted shell gives its files and no tools', async () => {
     const terminal = await sessions.connect({ restrictedShell: true });
     await expect(manager.getProcessOverview(terminal, 'cpu', 'desc', '')).rejects.toThrow('Restricted shell');

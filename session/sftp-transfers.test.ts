@@ -217,25 +217,28 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect(manager.getSession(reused)).toMatchObject({ purpose: 'terminal', status: 'connected' });
   });
 
-  test.each(['close', 'exit'])(
-    'an upload goes on after the "%s" of its terminal, and ends the session',
-    async (way) => {
-      const id = await sessions.connect();
-      await writeFile(fileURLToPath(local), randomBytes(50_000_000));
-      const uploading = manager.uploadAll(id, [{ localPath: local, remotePath: '~/kept', name: 'kept' }]);
-      await vi.waitFor(() => expect(manager.getTransfersSnapshot()[0]?.status).toBe('running'), {
-        interval: 5,
-      });
-      if (way === 'exit') {
-        await manager.write(id, 'exit\r');
-        await sessions.until(id, ({ status }) => status === 'disconnected');
-      }
-      await manager.close(id);
-      expect(await uploading).toMatchObject({ uploaded: 1, failure: null });
-      await vi.waitFor(() => expect(manager.getSession(id)).toBeNull());
-      clearTransfers();
-    },
-  );
+  test.each([
+    ['is closed', false, true],
+    ['ends and is closed', true, true],
+    ['ends by itself', true, false],
+  ])('an upload goes on when its terminal %s', async (_, ends, isClosed) => {
+    const id = await sessions.connect();
+    await writeFile(fileURLToPath(local), '');
+    await truncate(fileURLToPath(local), 100_000_000);
+    const uploading = manager.uploadAll(id, [{ localPath: local, remotePath: '~/kept', name: 'kept' }]);
+    await vi.waitFor(() => expect(manager.getTransfersSnapshot()[0]?.status).toBe('running'), {
+      interval: 5,
+    });
+    if (ends) {
+      await manager.write(id, 'exit\r');
+      await sessions.until(id, ({ status }) => status === 'disconnected');
+    }
+    if (isClosed) await manager.close(id);
+    expect(await uploading).toMatchObject({ uploaded: 1, failure: null });
+    if (isClosed) await vi.waitFor(() => expect(manager.getSession(id)).toBeNull());
+    else expect(manager.getSession(id)).toMatchObject({ purpose: 'terminal', status: 'connected' });
+    clearTransfers();
+  });
 
   test('a restricted shell gives its files and no tools', async () => {
     const terminal = await sessions.connect({ restrictedShell: true });

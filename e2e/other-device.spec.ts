@@ -31,7 +31,7 @@ test('a download reaches the phone too @phone', async ({ page }) => {
   expect((await download).suggestedFilename()).toBe('a b.png');
   expect(readFileSync(await (await download).path(), 'utf8')).toBe('picture');
   await expect(
-    page.getByText(`was saved to this device, and in Download/Velmora on ${hostname()}`),
+    page.getByText(`Download/Velmora on ${hostname()}. Your browser is saving it to this device.`),
   ).toBeVisible();
 });
 

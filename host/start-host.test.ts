@@ -371,14 +371,24 @@ test('what strangers have put into a file cannot run', async () => {
   await writeFile(join(folder, 'data/private/a b.svg'), '<svg/>');
   await writeFile(join(folder, 'data/private/a.html'), '<script>');
   await writeFile(join(folder, 'data/secret'), 'x');
-  const load = (uri: string, signed = uri) =>
+  const load = (uri: string, signed = uri, headers = {}) =>
     ask(
       `/file?${new URLSearchParams({ uri, browser: mark.browser, signature: sign(fileKey, signed).digest('hex') })}`,
+      headers,
     );
 
   const picture = await load(`${directory}/a%20b.svg`);
   expect(picture).toMatchObject({ body: '<svg/>', headers: { 'content-type': 'image/svg+xml' } });
   expect(picture.headers['content-security-policy']).toContain('sandbox;');
+  // A download whose line broke goes on where it was, unless the file has changed since.
+  const rest = (version: unknown) =>
+    load(`${directory}/a%20b.svg`, undefined, { range: 'bytes=4-', 'if-range': version });
+  expect(await rest(picture.headers.etag)).toMatchObject({
+    status: 206,
+    body: '/>',
+    headers: { 'content-range': 'bytes 4-5/6' },
+  });
+  expect(await rest('"older"')).toMatchObject({ status: 200, body: '<svg/>' });
   expect((await load(`${directory}/a.html`)).headers).toMatchObject({
     'content-type': 'application/octet-stream',
     'content-disposition': expect.stringContaining('attachment'),

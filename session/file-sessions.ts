@@ -1,16 +1,17 @@
 import { awayLimit } from '#contract/link.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import type { SessionStore } from './session-store.ts';
+import { isActiveSFTPTransfer, type SFTPTransfer } from './sftp-transfer.ts';
 
 /** Ends the sessions of file browsers once these are left and all work is done. Terminals stay. */
 export function createFileSessions(
   sessions: SessionStore,
-  hasTransfers: (sessionId: string) => boolean,
+  hasTransfers: (sessionId: string, isWanted: (transfer: SFTPTransfer) => boolean) => boolean,
   destroySession: (sessionId: string) => Promise<void>,
 ) {
   /** By session, how many pieces of work hold it. */
   const leases = new Map<string, number>();
-  /** To end as soon as they are idle. */
+  /** To end as soon as they are idle. What fails after the user has left is shown to him until he has seen to it. */
   const leaving = new Set<string>();
   /** Sessions that no page shows at the moment, with the timer that ends each. */
   const left = new Map<string, ReturnType<typeof setTimeout>>();
@@ -23,18 +24,22 @@ export function createFileSessions(
   function release(id: string): void {
     dropTimer(id);
     leaving.add(id);
-    endIdleSessions();
+    endIfIdle(id, isActiveSFTPTransfer);
   }
 
   function endIdleSessions(): void {
-    for (const id of [...leaving].filter((id) => !leases.has(id) && !hasTransfers(id))) {
-      leaving.delete(id);
-      // It may have become a terminal meanwhile.
-      if (sessions.get(id)?.purpose !== 'sftp') continue;
-      destroySession(id).catch((error) =>
-        console.warn(`[SFTP] Failed to release session ${id}: ${translateError(error)}`),
-      );
-    }
+    for (const id of leaving)
+      endIfIdle(id, (transfer) => isActiveSFTPTransfer(transfer) || transfer.status === 'failed');
+  }
+
+  function endIfIdle(id: string, isWanted: (transfer: SFTPTransfer) => boolean): void {
+    if (leases.has(id) || hasTransfers(id, isWanted)) return;
+    leaving.delete(id);
+    // It may have become a terminal meanwhile.
+    if (sessions.get(id)?.purpose !== 'sftp') return;
+    destroySession(id).catch((error) =>
+      console.warn(`[SFTP] Failed to release session ${id}: ${translateError(error)}`),
+    );
   }
 
   return {

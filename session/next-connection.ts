@@ -1,7 +1,10 @@
 import { hasEnded } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
 
-/** How long after a failed call the session may still hear that its connection is gone. Milliseconds. */
+/**
+ * How long after a failed call the session may still hear that its connection is gone, and one that has ended may become a
+ * session for files. Milliseconds.
+ */
 const lossPatience = 2000;
 
 /**
@@ -15,14 +18,17 @@ export async function nextConnection(
   signal: AbortSignal,
 ): Promise<string | null> {
   const { promise, resolve } = Promise.withResolvers<string | null>();
+  let isPatient = true;
   const check = () => {
     const session = sessions.get(sessionId);
-    if (!session || hasEnded(session)) resolve(null);
-    else if (session.nativeSessionId && session.nativeSessionId !== lost) resolve(session.nativeSessionId);
+    const connection = session?.nativeSessionId;
+    if (connection && connection !== lost) resolve(connection);
+    else if (!session || (!isPatient && (connection || hasEnded(session)))) resolve(null);
   };
   const giveUp = () => resolve(null);
   const timer = setTimeout(() => {
-    if (lost && sessions.get(sessionId)?.nativeSessionId === lost) giveUp();
+    isPatient = false;
+    check();
   }, lossPatience);
   const unlisten = sessions.subscribe(check);
   signal.addEventListener('abort', giveUp);

@@ -36,7 +36,8 @@ export class SessionConnector {
     });
   }
 
-  async connect(id: string): Promise<void> {
+  /** Without a shell, a terminal gets one as soon as somebody types. */
+  async connect(id: string, { withShell = true } = {}): Promise<void> {
     const before = this.store.get(id);
     if (!before) return;
     this.endAttempt(id);
@@ -57,17 +58,18 @@ export class SessionConnector {
       const session = this.store.get(id);
       if (!session || !isCurrent()) return;
       const { cols, rows, purpose } = session;
+      const notificationPurpose = withShell ? purpose : 'sftp';
       config = { ...this.loginOf(id).applyTo(saved), cols, rows };
       this.store.update(id, { host, protocol: config.protocol });
       const connection = await this.client.connect({
         ...config,
         notificationLabel: host.name.trim() || host.address,
-        notificationPurpose: purpose,
+        notificationPurpose,
         connectionRequestId: requestId,
         screenId: id,
         scrollback,
         ...(config.protocol === 'ssh' &&
-          purpose === 'terminal' &&
+          notificationPurpose === 'terminal' &&
           host.startupCommand && { startupCommand: host.startupCommand }),
       });
       if (isCurrent()) {

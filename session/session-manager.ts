@@ -4,7 +4,9 @@ import { saveKnownHost } from '#core/hosts/known-host-store.ts';
 import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
 import type { NativeSSHClient } from './engine-client/ssh-client.ts';
 import {
+  hasEnded,
   hasFailed,
+  isAsking,
   type ManagedSSHSession,
   newSession,
   noConnection,
@@ -20,6 +22,9 @@ import { SessionStore } from './session-store.ts';
 import { createSFTPTransfers } from './sftp-transfers.ts';
 import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 import { createTmuxWorkspaces } from './tmux-workspaces.ts';
+
+/** In milliseconds, after its shell has ended: a page that shows the terminal closes it until then. */
+const timeToClose = 1500;
 
 /**
  * Drives and closes sessions, in the host: a page's `sshSessionManager` is another class. An id that no longer names a
@@ -72,8 +77,8 @@ export class SSHSessionManager extends SessionDirectory {
     await this.connector.connect(id);
   }
 
-  retry(id: string): Promise<void> {
-    return this.connector.connect(id);
+  retry(id: string, options?: { withShell: boolean }): Promise<void> {
+    return this.connector.connect(id, options);
   }
 
   async submitUsername(id: string, text: string): Promise<void> {
@@ -181,7 +186,27 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
     delays: reconnectDelays,
   });
   rememberConnections(store, client);
+  // Some servers end a shell into which nobody types. Files on their way go on without it.
+  store.follow(({ now }) => {
+    const hasFilesOnly = (session: ManagedSSHSession | null) =>
+      session && hasEnded(session) && transfers.carriesFiles(session.id);
+    if (!now || !hasFilesOnly(now)) return;
+    setTimeout(
+      () => hasFilesOnly(store.get(now.id)) && manager.retry(now.id, { withShell: false }),
+      timeToClose,
+    );
+  });
   return Object.assign(manager, {
+    /** The user has closed it. Files on their way over its connection go on without its terminal. */
+    async close(id: string): Promise<void> {
+      const session = store.get(id);
+      if (!session || isAsking(session) || !transfers.carriesFiles(id)) return manager.destroy(id);
+      store.update(id, { purpose: 'sftp' });
+      transfers.releaseSFTPSessionWhenIdle(id);
+      // With it goes all that worked in the terminal.
+      await client.forgetScreen(id);
+      await manager.retry(id);
+    },
     /** For lost connections, once there is new hope. */
     reconnectNow,
     ...createServerTools(store),

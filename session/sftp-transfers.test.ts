@@ -198,6 +198,16 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     manager.releaseSFTPSessionWhenIdle(id);
     expect(manager.getSession(id)).toBeNull();
 
+    // Who has left may not have heard of a failure: it waits for him.
+    const failing = await openSession();
+    const failed = manager.startSFTPDownload(failing, '~/nowhere', local, 'nowhere');
+    manager.releaseSFTPSessionWhenIdle(failing);
+    await expect(failed.completion).rejects.toThrow('no such file');
+    expect(manager.getSession(failing)).not.toBeNull();
+    manager.retainSFTPSession(failing);
+    manager.releaseSFTPSessionWhenIdle(failing);
+    expect(manager.getSession(failing)).toBeNull();
+
     const reused = await openSession();
     const finish = manager.acquireSFTPWorkLease(reused);
     manager.releaseSFTPSessionWhenIdle(reused);
@@ -205,6 +215,29 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     finish();
     manager.releaseSFTPSessionWhenIdle(reused);
     expect(manager.getSession(reused)).toMatchObject({ purpose: 'terminal', status: 'connected' });
+  });
+
+  test.each([
+    ['is closed', false, true],
+    ['ends and is closed', true, true],
+    ['ends by itself', true, false],
+  ])('an upload goes on when its terminal %s', async (_, ends, isClosed) => {
+    const id = await sessions.connect();
+    await writeFile(fileURLToPath(local), '');
+    await truncate(fileURLToPath(local), 100_000_000);
+    const uploading = manager.uploadAll(id, [{ localPath: local, remotePath: '~/kept', name: 'kept' }]);
+    await vi.waitFor(() => expect(manager.getTransfersSnapshot()[0]?.status).toBe('running'), {
+      interval: 5,
+    });
+    if (ends) {
+      await manager.write(id, 'exit\r');
+      await sessions.until(id, ({ status }) => status === 'disconnected');
+    }
+    if (isClosed) await manager.close(id);
+    expect(await uploading).toMatchObject({ uploaded: 1, failure: null });
+    if (isClosed) await vi.waitFor(() => expect(manager.getSession(id)).toBeNull());
+    else expect(manager.getSession(id)).toMatchObject({ purpose: 'terminal', status: 'connected' });
+    clearTransfers();
   });
 
   test('a restricted shell gives its files and no tools', async () => {

@@ -54,14 +54,14 @@ export function createSFTPTransfers(
   const list = createObserved<readonly SFTPTransfer[]>([]);
   let publishing: ReturnType<typeof setTimeout> | undefined;
 
-  const hasTransfers = (sessionId: string) =>
-    list.get().some((transfer) => transfer.sessionId === sessionId && isActiveSFTPTransfer(transfer));
+  const hasTransfers = (sessionId: string, isWanted: (transfer: SFTPTransfer) => boolean) =>
+    list.get().some((transfer) => transfer.sessionId === sessionId && isWanted(transfer));
   const { endIdleSessions, ...fileSessions } = createFileSessions(sessions, hasTransfers, destroySession);
 
   sessions.follow(({ now, before }) => {
     if (!now)
       for (const id of waiting.keys())
-        if (transfers.get(id)?.sessionId === before?.id) leaveOut(id, new SFTPTransferCancelledError());
+        if (transfers.get(id)?.sessionId === before?.id) leaveOut(id, connectionLost);
     const id = (now ?? before)?.id ?? '';
     if (!now || now.status === 'connecting' || now.status === 'connected') abandoned.delete(id);
     if (now && isLost(now)) lost.add(id);
@@ -253,6 +253,8 @@ export function createSFTPTransfers(
         if (transfers.get(id)?.sessionId === sessionId) interruption.abort();
     },
 
+    carriesFiles: (sessionId: string): boolean => hasTransfers(sessionId, isActiveSFTPTransfer),
+
     getSFTPTransfer: (id: string): SFTPTransfer | null => transfers.get(id) ?? null,
 
     /** Fails at once when the session can't carry it. */
@@ -285,10 +287,8 @@ export function createSFTPTransfers(
         .reverse();
       publish();
       let uploaded = 0;
-      let current = row[0];
       try {
-        for (current of row) {
-          const { transfer, read } = current;
+        for (const { transfer, read } of row) {
           await read;
           if (!waiting.has(transfer.id)) continue;
           const connectionId = carrierOf(sessionId);
@@ -299,14 +299,16 @@ export function createSFTPTransfers(
         return { uploaded, failure: null, missing: [] };
       } catch (error) {
         const isCancelled = error instanceof SFTPTransferCancelledError;
-        const left = row.filter((each) => each === current || waiting.has(each.transfer.id));
-        for (const { transfer, read } of left) {
+        const missing = row.flatMap(({ transfer: { id, name } }) => {
+          const status = transfers.get(id)?.status ?? 'completed';
+          return status === 'completed' || status === 'cancelled' ? [] : [name];
+        });
+        for (const { transfer, read } of row) {
           if (isCancelled) leaveOut(transfer.id, error);
           // The page reads on, for another try.
           else read.then(() => leaveOut(transfer.id, error)).catch(() => {});
         }
-        const failure = isCancelled ? null : translateError(error);
-        return { uploaded, failure, missing: left.map(({ transfer }) => transfer.name) };
+        return { uploaded, failure: isCancelled ? null : translateError(error), missing };
       } finally {
         release();
       }

@@ -23,19 +23,25 @@ export async function sendAppFile(
   const name = basename(path);
   const type = mediaTypeOf(name);
   const tag = `"${facts.mtimeMs.toString(36)}-${facts.size.toString(36)}"`;
-  const isKnown = request.headers['if-none-match'] === tag;
-  response.writeHead(isKnown ? 304 : 200, {
+  const { range = '', 'if-range': version, 'if-none-match': known } = request.headers;
+  const isKnown = known === tag;
+  // A browser whose line broke goes on behind what it has.
+  const left = version === tag ? Number(/^bytes=(\d+)-/.exec(range)?.[1] ?? 0) : 0;
+  const start = left < facts.size ? left : 0;
+  response.writeHead(isKnown ? 304 : start ? 206 : 200, {
     ...commonHeaders,
     'content-security-policy': policy,
     'cache-control': 'private, no-cache',
     etag: tag,
     'content-type': shownTypes.test(type) ? type : 'application/octet-stream',
     'content-disposition': `${shownTypes.test(type) ? 'inline' : 'attachment'}; filename*=UTF-8''${encodeName(name)}`,
-    ...(!isKnown && { 'content-length': facts.size }),
+    'accept-ranges': 'bytes',
+    ...(start && { 'content-range': `bytes ${start}-${facts.size - 1}/${facts.size}` }),
+    ...(!isKnown && { 'content-length': facts.size - start }),
   });
   if (isKnown || request.method === 'HEAD' || !facts.size) response.end();
   // A file that grows meanwhile must not break the announced length.
-  else await pipeline(createReadStream(path, { end: facts.size - 1 }), response);
+  else await pipeline(createReadStream(path, { start, end: facts.size - 1 }), response);
   return true;
 }
 

@@ -13,7 +13,7 @@ export const openSession = async (id: string, wanted: WantedSession): Promise<vo
   hostSessions.begin(id, wanted);
 
 export const retry = (id: string): Promise<void> => hostSessions.retry(id);
-export const destroy = (id: string): Promise<void> => hostSessions.destroy(id);
+export const destroy = (id: string): Promise<void> => hostSessions.close(id);
 export const resize = (id: string, cols: number, rows: number): Promise<void> =>
   hostSessions.resize(id, cols, rows);
 /** A screen shows the session. */

@@ -66,25 +66,24 @@ type Sending = readonly (PickedUpload | { upload: Upload })[];
 async function send(picked: Sending, options: Omit<UploadOptions, 'directory'>, before = 0): Promise<void> {
   const { sessionId, isShown, refresh } = options;
   const uploads = picked.map(({ upload }) => upload);
-  const states = new Map<string, SFTPTransfer['status']>();
-  const unlisten = sshSessionManager.subscribeTransferStore(() => {
-    for (const { id, status } of sshSessionManager.getTransfersSnapshot()) states.set(id, status);
-  });
-  const wasSeen = (status: SFTPTransfer['status'], { upload }: Sending[number]) =>
-    states.get(upload.unread?.id ?? '') === status;
   // From here on the host sees to them, whatever becomes of the screen. One that didn't hear of them will say so.
   const row = createVelmoraId();
   await sshSessionManager.beginUploads(row, sessionId, uploads).catch(async (error) => {
     if (!(await untilBack(error))) throw error;
   });
   void readPickedFiles(picked.filter((each) => 'file' in each));
+  /** Whether they have arrived, or aren't wanted any more. A host that was restarted can't tell. */
+  const arrivals = new Map<string | undefined, boolean>();
+  const unlisten = sshSessionManager.subscribeTransferStore(() => {
+    for (const { id, status } of sshSessionManager.getTransfersSnapshot())
+      if (status === 'completed' || status === 'cancelled') arrivals.set(id, status === 'completed');
+  });
   const { end, wasAway } = await endOf(row).finally(unlisten);
-  const arrived = before + (end?.uploaded ?? picked.filter((each) => wasSeen('completed', each)).length);
-  // A host that was restarted has none of them, and another window not those that weren't read.
+  const hasArrived = ({ upload }: Sending[number]) => arrivals.get(upload.unread?.id);
+  const arrived = before + (end?.uploaded ?? picked.filter(hasArrived).length);
+  // Another window had none of the files that weren't read.
   const left = picked.filter((each) =>
-    end
-      ? wasAway && 'file' in each && isUnread(each)
-      : !wasSeen('completed', each) && !wasSeen('cancelled', each),
+    end ? wasAway && 'file' in each && isUnread(each) : hasArrived(each) === undefined,
   );
   if (!end || left.length > 0) return send(left, options, arrived);
   if (isShown()) await refresh();

@@ -2,7 +2,7 @@ import { generateKeyPairSync } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { worked } from '#lab/fuzz/longest-turn.ts';
 import { createClippedText, shownLimit } from './clipped-text.ts';
-import { hideSecrets } from './hide-secrets.ts';
+import { hideSecrets, secretText } from './hide-secrets.ts';
 
 const { privateKey, publicKey } = generateKeyPairSync('rsa', {
   modulusLength: 2048,
@@ -131,6 +131,31 @@ test.each([
   './Projects/Shop2/Templates/Mail/Order/Confirmation/English/Header\n/srv/Data1/'.padEnd(140, 'Ab/'),
   'disk-management-service-2 task-0123456789abcdef glib-networking-common-2',
 ])('leaves "%s" alone', (text) => expect(hideSecrets(text)).toBe(text));
+
+test.each([
+  '$dbpass = "horses"; $pw == "horses";',
+  'password: "%horses"',
+  'password: horses[x',
+  'password2: 7-horses',
+  'password: |\n  horses',
+  'requirepass horses\r\n',
+  'password: str = "horses"',
+  'const password = process.env.PASSWORD || "horses"',
+  'requests.get(url, auth=("bob", "horses"))',
+  'server.login(sender, "horses")',
+  'gpg --passphrase horses -c file',
+  'echo horses | sudo -S reboot',
+  `proxy_set_header X-Api-Key ${random};`,
+  'curl https://hooks.slack.com/services/T0/B0/x1',
+])('a project with "%s" is closed', (text) => expect(text).toMatch(new RegExp(secretText, 'm')));
+
+test('a project that names passwords and holds none is open', () => {
+  const code = `DB_PASSWORD=\${DB_PASSWORD}\npassword: "{{ vault }}"\n$password = '';
+    POSTGRES_PASSWORD_FILE: /run/secrets/db
+    def login(user=None, password=None, **options):
+    password = os.environ['DB_PASSWORD']; hash(password, 12); volumes: ["$PWD:/app"]; you can pass options`;
+  expect(code).not.toMatch(new RegExp(secretText, 'm'));
+});
 
 test('hides secrets that the limit cuts, and those that come in pieces', () => {
   for (let before = shownLimit / 2 - 1800; before < shownLimit / 2 + 100; before += 61) {

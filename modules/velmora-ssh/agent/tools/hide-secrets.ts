@@ -117,18 +117,21 @@ const toldPassword = new RegExp(
 );
 
 /** Behind a name like "password" it stands for a value that lies elsewhere, or for none. */
-const noValue = String.raw`["'\x60]?(?:\$(?!\{\w+:?-\w)|[<%*{(\[]|(?:true|false|null|none|undefined|yes|no|string|str|int|\d)\b|\w+:\s)|(?:await |new |async |typeof )?(?:[\w$]+\??\.)*[\w$]+[(\[]|(?:config|context|ctx|env|options|opts|os|params|process|props|req|request|self|settings|this)\b`;
+const noValue = String.raw`(?i:(?![^\n]{0,200}(?:\|\||\?\?| or |["'],)\s*["'][^"'\s])(?:["'\x60]?(?:\$(?!\{\w+:?-\w)|<[^>\n]+>|\{\{|%(?:[({]|\w\b)|\*\*|(?:true|false|null|none|undefined|yes|no|string|str|int|\d)(?![\w-]|\s*=\s*["'])|\w+:\s|\/[\w.-]+\/)|""|''|[*{(\[]|(?:await |new |async |typeof )?(?:[\w$]+\??\.)*[\w$]+[(\[](?=$|[^\n]{0,200}[()[\]{},])|(?:config|context|ctx|env|options|opts|os|params|process|props|req|request|self|settings|this)(?![\w-])))`;
 /**
  * For `look.pl`, which shows settings and a project's text only where no secret stands: a program like "rev" would turn it
  * round before it could be hidden here. So it is stricter, and takes any value behind such a name for one.
  */
 export const secretText = [
-  String.raw`(?i:(?:(?<!no)passw(?:or)?d|passwort|密码|passphrase|psk|secret|credential|requirepass|masterauth|authtok|(?<![a-z])pass|(?<![a-z({$])(?:bind)?pwd?)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*|[ \t]+["']?(?=\S{3,99}$))(?!${noValue})\S{3})`,
-  String.raw`(?i:(?:(?<!gpg_)key|private|token|salt)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*)(?!${noValue})["']?[\w+/=-]{16})`,
-  String.raw`(?i:(?:login|connect\w*|mysqli?|pdo|pool|auth\w*)\([^()\n]*["'][^"'\n]*["'],\s*["'])`,
-  String.raw`\b(?:mysql\w*|mariadb\w*|sshpass|redis-cli|ldap\w+|curl|wget|smbclient|lftp)\b[^\n]*\s(?:-[pawuU]|--(?:user|password)\b)`,
+  // The others take too long for a whole project.
+  String.raw`\b(?=\w)(?:${placesOfSecrets.filter((place) => place.startsWith('\\b')).join('|')})["']?(?!${noValue})[^\s"',;]{4}`,
+  String.raw` --?[\w-]{0,20}(?:pass|secret|token)\w*[= ](?!${noValue})[^\s"',;]{4}`,
+  passwordHash.source,
+  String.raw`(?i:(?:(?<!no)passw(?:or)?d|passwort|密码|passphrase|psk|secret|credential|masterauth|authtok|(?<!by)(?<!com)pass|(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?)s?(?:\d|_\w{1,9})?(?:["'\])]{0,3}\s*(?:={1,3}>?|:(?: ?[|>]-?$)?)\s*|["'],\s*|[ \t]+["']?(?=\S{3,99}\s*$))(?!${noValue})\S{3})`,
+  String.raw`(?i:(?:(?<!gpg_)key(?:_base)?|private|token|salt)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*)(?!${noValue})["']?[\w+/=-]{16})`,
+  String.raw`(?i:(?:login\([^()\n]*|(?:connect\w*|mysqli?|pdo|pool|auth\w*)=?\([^()\n]*["'][^"'\n]*["']),\s*["'])`,
   String.raw`["'](?=(?:[^\d"']*\d){4})(?=[^"']*[A-Za-z])[\w+/=]{24,}["']`,
-  String.raw`://(?!git@)[^/\s]*@|(?i:private key)|(?:^|,)environment="`,
+  String.raw`://(?!git@)[^/\s]*@|(?i:private key)|(?:^|,)environment="|(?i:authorization[:,\s"']{1,4}basic \w{6}|bearer (?=\S*\d)[\w.~+/-]{12})`,
   knownTokens.source,
 ].join('|');
 

@@ -298,7 +298,7 @@ sub isOpen {
   my $isData = programOf($pid) !~ $interpreters;
   if ($name =~ $openTexts && ($name =~ m{^/etc/} || $isData || $isOurs && isItsName($name, $path))) {
     my $text = $beginning->(300_001);
-    return length $text <= 300_000 && $text !~ /\A\x7fELF|$secretText/mo;
+    return length $text <= 300_000 && $text !~ /\0|$secretText/mo;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
   return 0 if !($isOurs || $isData) || !($mode & 4) || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;

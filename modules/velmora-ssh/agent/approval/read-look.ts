@@ -47,7 +47,7 @@ const firstWords: [program: RegExp, ...words: string[]][] = [
   [/^(mysql|mariadb)/, '--protocol=socket'],
   [/^(arp|chronyc|lsof)$/, '-n'],
   // Its users could have put functions in the place of its own.
-  [/^psql$/, '-Xqc', 'set search_path = pg_catalog'],
+  [/^psql$/, '-Xqc', 'set search_path = pg_catalog; set statement_timeout = 60000'],
 ];
 
 interface Known extends Pick<Reading, 'marks' | 'isFilter'> {

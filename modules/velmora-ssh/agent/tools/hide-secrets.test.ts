@@ -146,6 +146,7 @@ test.each([
   'gpg --passphrase horses -c file',
   'echo horses | sudo -S reboot',
   `proxy_set_header X-Api-Key ${random};`,
+  `APP_KEY: base64:${random}`,
   'curl https://hooks.slack.com/services/T0/B0/x1',
 ])('a project with "%s" is closed', (text) => expect(text).toMatch(new RegExp(secretText, 'm')));
 

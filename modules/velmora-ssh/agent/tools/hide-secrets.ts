@@ -128,7 +128,7 @@ export const secretText = [
   String.raw` --?[\w-]{0,20}(?:pass|secret|token)\w*[= ](?!${noValue})[^\s"',;]{4}`,
   passwordHash.source,
   String.raw`(?i:(?:(?<!no)passw(?:or)?d|passwort|密码|passphrase|psk|secret|credential|masterauth|authtok|(?<!by)(?<!com)pass|(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?)s?(?:\d|_\w{1,9})?(?:["'\])]{0,3}\s*(?:={1,3}>?|:(?: ?[|>]-?$)?)\s*|["'],\s*|[ \t]+["']?(?=\S{3,99}\s*$))(?!${noValue})\S{3})`,
-  String.raw`(?i:(?:(?<!gpg_)key(?:_base)?|private|token|salt)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*)(?!${noValue})["']?[\w+/=-]{16})`,
+  String.raw`(?i:(?:(?<!gpg_)key(?:_base)?|private|token|salt)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*)(?!${noValue})["']?(?:base64:)?[\w+/=-]{16})`,
   String.raw`(?i:(?:login\([^()\n]*|(?:connect\w*|mysqli?|pdo|pool|auth\w*)=?\([^()\n]*["'][^"'\n]*["']),\s*["'])`,
   String.raw`["'](?=(?:[^\d"']*\d){4})(?=[^"']*[A-Za-z])[\w+/=]{24,}["']`,
   String.raw`://(?!git@)[^/\s]*@|(?i:private key)|(?:^|,)environment="|(?i:authorization[:,\s"']{1,4}basic \w{6}|bearer (?=\S*\d)[\w.~+/-]{12})`,

@@ -154,7 +154,9 @@ test('a project that names passwords and holds none is open', () => {
   const code = `DB_PASSWORD=\${DB_PASSWORD}\npassword: "{{ vault }}"\n$password = '';
     POSTGRES_PASSWORD_FILE: /run/secrets/db
     def login(user=None, password=None, **options):
-    password = os.environ['DB_PASSWORD']; hash(password, 12); volumes: ["$PWD:/app"]; you can pass options`;
+    password = os.environ['DB_PASSWORD']; hash(password, 12); volumes: ["$PWD:/app"]; you can pass options
+    "SandboxID": "${'0a1b'.repeat(16)}", "SandboxKey": "/run/netns/0a1b",
+    "Env": ["GPG_KEY=${'0A1B'.repeat(10)}", "PHP_SHA256=${'0a1b'.repeat(16)}"]`;
   expect(code).not.toMatch(new RegExp(secretText, 'm'));
 });
 

@@ -3,7 +3,7 @@
 # and hands over, so neither a link nor a race leads to another file. At the first other thing the command ends, and a line
 # behind the token says why: then the user is asked for the real run.
 #
-# Landlock stands behind that: whatever gets past this process can still write nothing, and reads programs only.
+# Landlock stands behind that: whatever gets past this process can still write nothing, and reads programs and "/etc" only.
 #
 # What needs a service or root's rights can't look in here. Where such a program starts, Velmora hears the arguments that it
 # has really got. If it knows that they only look, the program runs outside, written anew as it was understood, and the
@@ -145,7 +145,7 @@ if (!$shell) {
   for (qw(/ /usr /bin /sbin /lib /lib32 /lib64 /etc)) {
     opendir my $folder, $_ or next;
     # Names, and of programs also to read and to start them
-    my $rule = pack 'Ql', $_ eq '/' ? 0b1000 : $_ eq '/etc' ? 0b1001 : 0b1101, fileno $folder;
+    my $rule = pack 'Ql', $_ eq '/' ? 0b1000 : 0b1101, fileno $folder;
     $must->(syscall 445, $set, 1, $rule, 0);
   }
   # Root may look into closed folders, and has no other power left.

@@ -155,6 +155,8 @@ test('a project that names passwords and holds none is open', () => {
     POSTGRES_PASSWORD_FILE: /run/secrets/db
     def login(user=None, password=None, **options):
     password = os.environ['DB_PASSWORD']; hash(password, 12); volumes: ["$PWD:/app"]; you can pass options
+    proxy_pass http://127.0.0.1:3000; # the private key lies elsewhere
+    # METHOD can be "trust", "md5", "password", "scram-sha-256"
     "SandboxID": "${'0a1b'.repeat(16)}", "SandboxKey": "/run/netns/0a1b",
     "Env": ["GPG_KEY=${'0A1B'.repeat(10)}", "PHP_SHA256=${'0a1b'.repeat(16)}"]`;
   expect(code).not.toMatch(new RegExp(secretText, 'm'));

@@ -54,8 +54,8 @@ const namedValue = new RegExp(
 /** Where settings of services, mounts and networks, jobs and logs tell a secret, which can be any word. */
 const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]{0,40}`;
 const placesOfSecrets = [
-  String.raw`\bwpa-(?:psk|password)[ \t]+`,
-  String.raw`\bpsk=`,
+  String.raw`\b(?:wpa-(?:psk|password)|secure_link_secret|bindpw)[ \t]+`,
+  String.raw`\b(?:psk|ldapbindpasswd|radiussecrets)=`,
   String.raw`(?:^|[ ,;:\t"'-])(?:user(?:name)?=[^\s,]{0,60}[, ])?(?:(?:proxy_)?[Pp]ass(?:word|wd)?|Pwd)=`,
   String.raw`[ ,\t]user(?:name)?=[^\s,%]{1,60}%`,
   String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader \w{3,12}|set \$)[ \t]*${secretName}[ \t]+`,
@@ -64,16 +64,13 @@ const placesOfSecrets = [
   String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
   // Behind what "grep" and "cat -n" put in front of a line, too.
   String.raw`(?:^|[:\t|-])[ \t]{0,40}[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
-  String.raw`\b(?:secure_link_secret|bindpw)[ \t]+`,
   String.raw`\$(?:http|arg|cookie)_${secretName} (?:!?=|!?~\*?) `,
   String.raw`\bsecure_link_md5[ \t]+["'][^"'\n[]{0,200} `,
-  String.raw`\b(?:ldapbindpasswd|radiussecrets)=`,
   String.raw`\bajp:[^\n]{0,100}? secret=`,
   String.raw`_password_maps = (?:static:|inline:[^}=\n]{1,200}=[ \t]*)`,
   String.raw`\bwsrep_sst_auth[ \t]*=[ \t]*["']?[^:\s"']{1,40}:`,
   String.raw`\bhost=[^\s,]{1,100}(?: \w{1,30}=[^\s,]{0,100}){0,8} password=`,
   String.raw`\baction\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey)=`,
-  String.raw`\b(?:wireless-key|crypto pw) `,
   String.raw`[?&](?:auth(?:\[\w{0,9}\])?|pass(?:word)?|pwd|[\w-]{0,20}(?:token|secret|key))=`,
   String.raw`:ommysql:(?:[^\s,]{1,100},){3}`,
   String.raw`\btemporary password is generated for [^\s:]{1,60}: `,
@@ -98,16 +95,15 @@ const placesOfSecrets = [
   // "A temporary password is provided for this session: x1", or on the next line, behind the name of the service
   String.raw`\b(?i:password) [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*(?:\d|[a-z][A-Z]))(?=\S*[A-Za-z])`,
   String.raw`\b(?:RootPass|Unseal Key(?: \d)?|random(?:ly generated)? password): `,
-  String.raw`\b(?:mysqli\.default_pw|newrelic\.license|tcp_fastopen_key)[\] \t=]*`,
+  String.raw`\b(?:mysqli\.default_pw|newrelic\.license|(?:tcp_)?fastopen_key)[\] \t=]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
-  String.raw`\b(?:snmp-server community|pre-shared-key) `,
+  String.raw`\b(?:snmp-server community|pre-shared-key|wireless-key|crypto pw) `,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
   String.raw`\b(?:hooks\.slack\.com/services|discord\.com/api/webhooks|office\.com/webhook(?:b2)?|afraid\.org/(?:u|dynamic/update\.php))[/?]`,
   String.raw`\becho (?:-n )?(?=["']?[^\s"'|]{4,100}["']? ?\| ?(?:sudo -\w{0,3}S|(?:sudo )?(?:chpasswd|passwd|cryptsetup))\b)`,
   // PHP's complaint about a database that it can't reach, and how programs in Go name one.
   String.raw`(?:->__construct|[cC]onnect\w{0,20})\('[^'\n]{0,100}', '[^'\n]{0,60}', `,
   String.raw`\b[\w-]{1,32}:(?=[^\s:@"']{4,100}@(?:tcp|unix)\()`,
-  'fastopen_key = ',
   // The audit log has whole command lines and all that was typed in hexadecimal digits.
   String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,
 ];

@@ -146,6 +146,11 @@ test.each([
   'gpg --passphrase horses -c file',
   'echo horses | sudo -S reboot',
   `proxy_set_header X-Api-Key ${random};`,
+  'token = horses',
+  '{"admin_token": "horses"}',
+  '- name: DB_PASSWORD\n  value: horses',
+  `dns cloudflare ${random}${random}`,
+  'ldap_bind($c, $name, "horses")',
   `APP_KEY: base64:${random}`,
   'curl https://hooks.slack.com/services/T0/B0/x1',
 ])('a project with "%s" is closed', (text) => expect(text).toMatch(new RegExp(secretText, 'm')));
@@ -204,6 +209,7 @@ test('takes no longer for a text that is made to hold it up', () => {
   ])
     hideSecrets(part.repeat(40_000 / part.length));
   hideSecrets(`-----BEGIN PRIVATE KEY-----\n${'a'.repeat(40_000)}!`);
+  new RegExp(secretText, 'm').test(`password${' '.repeat(200_000)}!`);
   hideSecrets(`mysqli.default_pw${' '.repeat(40_000)}!`);
   expect(worked() - start).toBeLessThan(1000);
 });

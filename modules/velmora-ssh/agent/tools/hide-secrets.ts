@@ -31,7 +31,7 @@ const markOf = (kind: string): string => `${markStart}${kind}]`;
 export const holdsHidden = (text: string): boolean => text.includes(markStart);
 
 const passwordHash =
-  /\$(?:[1567y]|2[abxy]|gy|apr1|argon2\w*|scrypt)\$[\w./$=,+-]{16,}|\{S?SHA\d*\}[\w+/=]{20,}/g;
+  /\$(?:[1567y]|2[abxy]|gy|apr1|argon2\w*|scrypt)\$[\w./$=,+-]{16,}|grub\.pbkdf2[\w.]{16,}|\{S?SHA\d*\}[\w+/=]{20,}/g;
 const addressPassword = /((?:\w:\/\/|\w#)[^\s/:@]{0,100}:)([^\s/@]{1,300})(?=@)/g;
 /** Private sources of packages have one in place of a name. */
 const addressToken = /(https?:\/\/)(?=[^\s/:@]{0,300}\d)([^\s/:@]{12,300})(?=:?@)/g;
@@ -97,7 +97,7 @@ const placesOfSecrets = [
   String.raw`\b(?:RootPass|Unseal Key(?: \d)?|random(?:ly generated)? password): `,
   String.raw`\b(?:mysqli\.default_pw|newrelic\.license|(?:tcp_)?fastopen_key)[\] \t=]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
-  String.raw`\b(?:snmp-server community|pre-shared-key|wireless-key|crypto pw) `,
+  String.raw`\b(?:stats auth [^\s:]{1,60}:|(?:snmp-server community|rocommunity|pre-shared-key|wireless-key|crypto pw) )`,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
   String.raw`\b(?:hooks\.slack\.com/services|discord\.com/api/webhooks|office\.com/webhook(?:b2)?|afraid\.org/(?:u|dynamic/update\.php))[/?]`,
   String.raw`\becho (?:-n )?(?=["']?[^\s"'|]{4,100}["']? ?\| ?(?:sudo -\w{0,3}S|(?:sudo )?(?:chpasswd|passwd|cryptsetup))\b)`,

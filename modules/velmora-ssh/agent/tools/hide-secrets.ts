@@ -113,7 +113,7 @@ const toldPassword = new RegExp(
 );
 
 /** Behind a name like "password" it stands for a value that lies elsewhere, or for none. */
-const noValue = String.raw`(?i:(?![^\n]{0,200}(?:\|\||\?\?| or |["'],)[ \t]*["'][^"'\s])(?:["'\x60]?(?:\$(?!\{\w+:?-\w)|<[^>\n]+>|\{\{|%(?:[({]|\w\b)|\*\*|(?:true|false|null|none|undefined|yes|no|string|str|int|\d)(?![\w-]|\s*=\s*["'])|\w+:\s|\/[\w.-]+\/|scram-)|""|''|[*{(\[]|(?:await |new |async |typeof )?(?:[\w$]+(?:\??\.|::|->))*[\w$]+[(\[](?=$|[^\n]{0,200}[()[\]{},])|(?:config|context|ctx|env|options|opts|os|params|process|props|req|request|self|settings|this)(?![\w-])))`;
+const noValue = String.raw`(?i:(?![^\n]{0,200}(?:\|\||\?\?| or |["'],)[ \t]*["'][^"'\s])(?:["'\x60]?(?:\$(?!\{\w+:?-\w)|<[^>\n]+>|\{\{|%(?:[({]|\w\b)|\*\*|(?:true|false|null|none|undefined|yes|no|string|str|int|\d)(?![\w-]|\s*=\s*["'])|\w+:\s|\/[\w.-]+\/|scram-)|""(?!")|''(?!')|[*{(\[]|(?:await |new |async |typeof )?(?:[\w$]+(?:\??\.|::|->))*[\w$]+[(\[](?=$|[^\n]{0,200}[()[\]{},])|(?:config|context|ctx|env|options|opts|os|params|process|props|req|request|self|settings|this)(?![\w-])))`;
 /**
  * For `look.pl`, which shows settings and a project's text only where no secret stands: a program like "rev" would turn it
  * round before it could be hidden here. So it is stricter, and takes any value behind such a name for one.
@@ -121,11 +121,11 @@ const noValue = String.raw`(?i:(?![^\n]{0,200}(?:\|\||\?\?| or |["'],)[ \t]*["']
 export const secretText = [
   // The others take too long for a whole project.
   String.raw`\b(?=\w)(?:${placesOfSecrets.filter((place) => place.startsWith('\\b')).join('|')})["']?(?!${noValue})[^\s"',;]{4}`,
-  String.raw` --?[\w-]{0,20}(?:pass|secret|token)\w*[= ](?!${noValue})[^\s"',;]{4}`,
+  String.raw` --?[\w-]{0,20}(?:pass|secret|token)\w*(?:=|\s+(?:- )?)(?!-|${noValue})["']?[^\s"',;]{4}`,
   passwordHash.source,
   String.raw`(?i:(?=[a-dimpst密])(?:(?<!no|by)(?<!com)pass(?:w(?:or)?[dt]|phrase|(?<!(?:gi|xy|pc)_pass))|密码|psk|secret|(?<!load)credential|masterauth|authtok|(?:api|auth|access(?!key)|admin|bot|internal)[._-]?(?:key|token)|(?<=^)token|(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?)s?(?:\d|_\w{1,9})?(?:["'\])]{0,3}\s*(?:={1,3}>?|:(?: ?[|>]-?$)?|value:)\s*|["'],\s*|[ \t]+["']?(?=\S{3,99}\s*$))(?!${noValue})\S{3})`,
   String.raw`(?i:(?:(?<!gpg_)key(?:_base)?|private|token|salt)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*)(?!${noValue})["']?(?:base64:)?[\w+/=-]{16})`,
-  String.raw`(?i:(?:(?:login|mysqli?(?:_connect)?|pdo|(?:ldap|simple)_bind\w*)\([^()\n]*|(?:connect\w*|pool|auth\w*)=?\([^()\n]*["'][^"'\n]*["']),\s*["'])`,
+  String.raw`(?i:(?:(?:login|mysqli?(?:_connect)?|pdo|(?:ldap|simple)_bind\w*)\([^()\n]*|(?:connect\w*|credentials?|pool|auth\w*)=?\([^()\n]*["'][^"'\n]*["']),\s*["']|set_?pass\w*\(["'])`,
   String.raw`(?<!I[dD]": )(?<!hash": )["'](?!/|GPG_|\w*SHA)(?=(?:[^\d"']*\d){4})(?=[^"']*[A-Za-z])[\w+/=]{24,}["']`,
   String.raw`://(?!git@)[^/\s]*@|PRIVATE KEY|[ \t](?=(?:[A-Za-z]*\d){4})(?=\w*[a-z])(?=\w*[A-Z])\w{32,99}$|Static key|(?:^|,)environment="|(?i:authorization[:,\s"']{1,4}basic \w{6}|bearer (?=\S*\d)[\w.~+/-]{12})`,
   knownTokens.source,

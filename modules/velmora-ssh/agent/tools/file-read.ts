@@ -28,7 +28,6 @@ export function createFileRead(isGlobal: boolean): Tool {
       const host = hosts.find(ofHost(input));
       const startLine = Math.max(1, Math.trunc(input.number('startLine') ?? 1));
       const asked = input.text('path');
-      // Named to a program, as a shell could take what others have written for an order.
       const file = pathForShell(asked);
       const part = `head -c 0 -- ${file} && tail -n +${startLine} -- ${file} | head -c ${longestPart}`;
       const { finish } = await prepareLook(host, part, context);

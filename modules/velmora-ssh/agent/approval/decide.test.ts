@@ -365,6 +365,7 @@ test('writes known programs anew as they were understood', () => {
   expect(started('git status')?.marks).toEqual(['opens']);
   // In a container Java tells the options that it finds among the variables.
   expect(started('docker exec web java -version')?.marks).toEqual(['secretive']);
+  expect(started('docker exec web pm2 list')).toBeNull();
   expect(launchedOutside(started('sudo timeout 5 docker ps')?.script ?? '')).toContain('docker.socket');
 });
 

@@ -47,7 +47,7 @@ const firstWords: [program: RegExp, ...words: string[]][] = [
   [/^(mysql|mariadb)/, '--protocol=socket'],
   [/^(arp|chronyc|lsof)$/, '-n'],
   // Its users could have put functions in the place of its own.
-  [/^psql$/, '-Xqc', 'set search_path = pg_catalog'],
+  [/^psql$/, '-Xqc', 'set search_path = pg_catalog; set statement_timeout = 60000'],
 ];
 
 interface Known extends Pick<Reading, 'marks' | 'isFilter'> {
@@ -55,17 +55,16 @@ interface Known extends Pick<Reading, 'marks' | 'isFilter'> {
   words: string[];
 }
 
-function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRoot = false): Known | null {
+function findProgram([first = '', ...args]: string[], isStarted: boolean, starter = ''): Known | null {
   const program = first.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
   // Composing, a shell's function stands in its place: nothing else may start it.
   // Root would do what settings say that belong to somebody else.
-  const text = [program, ...args].join(' ');
-  if (isAsRoot && /^(pg_|pm2|sudo |docker compose)/.test(text)) return null;
+  // In a container nobody knows whether pm2 runs, which would start itself.
+  const text = [starter, program, ...args].join(' ');
+  if (/^((sudo|timeout) (pg_|pm2|sudo |docker compose)|docker pm2)/.test(text)) return null;
   for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
     const addresses = readAddresses(values);
-    const started = command
-      ? findProgram(command, isStarted && program !== 'docker', program !== 'docker')
-      : null;
+    const started = command ? findProgram(command, isStarted && program !== 'docker', program) : null;
     if (!addresses || (command ? !started : isStarted && !namesOfServices.test(program))) continue;
     return {
       addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],

@@ -28,7 +28,8 @@ export function createFileRead(isGlobal: boolean): Tool {
       const host = hosts.find(ofHost(input));
       const startLine = Math.max(1, Math.trunc(input.number('startLine') ?? 1));
       const asked = input.text('path');
-      const part = `{ tail -n +${startLine} | head -c ${longestPart}; } <${pathForShell(asked)}`;
+      const file = pathForShell(asked);
+      const part = `head -c 0 -- ${file} && tail -n +${startLine} -- ${file} | head -c ${longestPart}`;
       const { finish } = await prepareLook(host, part, context);
       const path = finish ? asked : await findFile(host, asked, signal);
       return {

@@ -3,7 +3,7 @@
 # and hands over, so neither a link nor a race leads to another file. At the first other thing the command ends, and a line
 # behind the token says why: then the user is asked for the real run.
 #
-# Landlock stands behind that: whatever gets past this process can still write nothing, and reads programs only.
+# Landlock stands behind that: whatever gets past this process can still write nothing, and reads programs and "/etc" only.
 #
 # What needs a service or root's rights can't look in here. Where such a program starts, Velmora hears the arguments that it
 # has really got. If it knows that they only look, the program runs outside, written anew as it was understood, and the
@@ -145,7 +145,7 @@ if (!$shell) {
   for (qw(/ /usr /bin /sbin /lib /lib32 /lib64 /etc)) {
     opendir my $folder, $_ or next;
     # Names, and of programs also to read and to start them
-    my $rule = pack 'Ql', $_ eq '/' ? 0b1000 : $_ eq '/etc' ? 0b1001 : 0b1101, fileno $folder;
+    my $rule = pack 'Ql', $_ eq '/' ? 0b1000 : 0b1101, fileno $folder;
     $must->(syscall 445, $set, 1, $rule, 0);
   }
   # Root may look into closed folders, and has no other power left.
@@ -224,7 +224,7 @@ sub pathOf {
 sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags) or return; return ($file, readlink '/proc/self/fd/' . fileno $file) }
 sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path, $flags) = @_; my ($folder, $rest) = $path =~ m{^(.*)/+([^/]+)/*$}s; return (find($path, $flags))[1] // (defined $rest ? (nameOf($folder, 0) . "/$rest") =~ tr{/}{}sr : $path) }
-my $interpreters = qr{/(\w*sh|make|git|perl|python[\d.]*|node|php[\d.]*)$};
+my $interpreters = qr{/(\w*sh|make|git|java|(perl|python|node|php|ruby|lua)[\d.]*)$};
 # The question says so if somebody else owns it, or any user may change it. Of something new its folder counts.
 sub about {
   my ($does, $path, $program, $flags) = @_;
@@ -298,7 +298,7 @@ sub isOpen {
   my $isData = programOf($pid) !~ $interpreters;
   if ($name =~ $openTexts && ($name =~ m{^/etc/} || $isData || $isOurs && isItsName($name, $path))) {
     my $text = $beginning->(300_001);
-    return length $text <= 300_000 && $text !~ /\A\x7fELF|$secretText/mo;
+    return length $text <= 300_000 && $text !~ /\0|$secretText/mo;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
   return 0 if !($isOurs || $isData) || !($mode & 4) || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;

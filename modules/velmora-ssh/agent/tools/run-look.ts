@@ -159,7 +159,7 @@ const withFunctions = (script: string): string =>
     // It would send a saved password to whoever listens in its place.
     /'supervisorctl'/.test(script) && '[ -S /run/supervisor.sock ] || exit 125',
     /'pm2'/.test(script) &&
-      `pgrep -u "$(id -u)" -f '^PM2 v' >/dev/null || { echo 'To ask pm2 would start it.' >&2; exit 125; }`,
+      `pgrep -u "$(id -u)" -f "^PM2 v.*$HOME/.pm2" >/dev/null || { echo 'To ask pm2 would start it.' >&2; exit 125; }`,
     ...[...script.matchAll(/('sudo' [^;|&]*)?'kubectl' /g)].map(([, as = '']) => as + leaveDoubtfulCluster),
     script,
   ]

@@ -2,7 +2,7 @@ import { generateKeyPairSync } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { worked } from '#lab/fuzz/longest-turn.ts';
 import { createClippedText, shownLimit } from './clipped-text.ts';
-import { hideSecrets } from './hide-secrets.ts';
+import { hideSecrets, secretText } from './hide-secrets.ts';
 
 const { privateKey, publicKey } = generateKeyPairSync('rsa', {
   modulusLength: 2048,
@@ -171,8 +171,12 @@ test('takes no longer for a text that is made to hold it up', () => {
     'eyJ.',
     'sk-',
     'token:',
-  ])
+    'auth',
+    'curl ',
+  ]) {
     hideSecrets(part.repeat(40_000 / part.length));
+    new RegExp(secretText, 'm').test(part.repeat(100_000 / part.length));
+  }
   hideSecrets(`-----BEGIN PRIVATE KEY-----\n${'a'.repeat(40_000)}!`);
   hideSecrets(`mysqli.default_pw${' '.repeat(40_000)}!`);
   expect(worked() - start).toBeLessThan(1000);

@@ -125,8 +125,8 @@ const noValue = String.raw`["'\x60]?(?:\$(?!\{\w+:?-\w)|[<%*{(\[]|(?:true|false|
 export const secretText = [
   String.raw`(?i:(?:(?<!no)passw(?:or)?d|passwort|密码|passphrase|psk|secret|credential|requirepass|masterauth|authtok|(?<![a-z])pass|(?<![a-z({$])(?:bind)?pwd?)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*|[ \t]+["']?(?=\S{3,99}$))(?!${noValue})\S{3})`,
   String.raw`(?i:(?:(?<!gpg_)key|private|token|salt)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*)(?!${noValue})["']?[\w+/=-]{16})`,
-  String.raw`(?i:(?:login|connect\w*|mysqli?|pdo|pool|auth\w*)\([^()\n]*["'][^"'\n]*["'],\s*["'])`,
-  String.raw`\b(?:mysql\w*|mariadb\w*|sshpass|redis-cli|ldap\w+|curl|wget|smbclient|lftp)\b[^\n]*\s(?:-[pawuU]|--(?:user|password)\b)`,
+  String.raw`(?i:(?:login|connect\w{0,20}|mysqli?|pdo|pool|auth\w{0,20})\([^()\n]*["'][^"'\n]*["'],\s*["'])`,
+  String.raw`\b(?:mysql\w*|mariadb\w*|sshpass|redis-cli|ldap\w+|curl|wget|smbclient|lftp)\b[^\n]{0,400}\s(?:-[pawuU]|--(?:user|password)\b)`,
   String.raw`["'](?=(?:[^\d"']*\d){4})(?=[^"']*[A-Za-z])[\w+/=]{24,}["']`,
   String.raw`://(?!git@)[^/\s]*@|(?i:private key)|(?:^|,)environment="`,
   knownTokens.source,

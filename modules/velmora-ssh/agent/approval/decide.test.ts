@@ -365,6 +365,8 @@ test('writes known programs anew as they were understood', () => {
   expect(started('git status')?.marks).toEqual(['opens']);
   // In a container Java tells the options that it finds among the variables.
   expect(started('docker exec web java -version')?.marks).toEqual(['secretive']);
+  // An app may have put a link in place of its log.
+  expect(started('pm2 logs web --nostream')?.marks).toContain('secretive');
   expect(launchedOutside(started('sudo timeout 5 docker ps')?.script ?? '')).toContain('docker.socket');
 });
 

@@ -195,7 +195,7 @@ const services: Record<string, string | string[]> = {
   kubectl: '= -n:word --namespace:word ...',
 
   'pm2 list,pm2 ls,pm2 status': '+aided',
-  'pm2 logs': '+aided --nostream! --lines:count --err --out --raw --timestamp item?',
+  'pm2 logs': '+aided +secretive --nostream! --lines:count --err --out --raw --timestamp item?',
   'pm2 describe,pm2 show': '+secretive item',
   pm2: '...',
 

@@ -167,7 +167,7 @@ my $listener = unpack 'l', $number;
 explain('cannot') if $listener < 0;
 open my $questions, '+<&=', $listener or explain('cannot');
 
-sub contentOf { open my $file, '<', $_[0] or return ''; return join '', <$file> }
+sub contentOf { open my $file, '<', $_[0] or return ''; read $file, my $text, 1_000_000; return $text }
 sub sessionOf { return contentOf("/proc/$_[0]/stat") =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
 sub processes { return grep { sessionOf($_) == $shell } map { m{(\d+)} } glob '/proc/[0-9]*' }
 my %outside;

@@ -224,7 +224,7 @@ sub pathOf {
 sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags) or return; return ($file, readlink '/proc/self/fd/' . fileno $file) }
 sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path, $flags) = @_; my ($folder, $rest) = $path =~ m{^(.*)/+([^/]+)/*$}s; return (find($path, $flags))[1] // (defined $rest ? (nameOf($folder, 0) . "/$rest") =~ tr{/}{}sr : $path) }
-my $interpreters = qr{/(\w*sh|make|git|perl|python[\d.]*|node|php[\d.]*)$};
+my $interpreters = qr{/(\w*sh|make|git|(perl|python|node|php|ruby|lua)[\d.]*)$};
 # The question says so if somebody else owns it, or any user may change it. Of something new its folder counts.
 sub about {
   my ($does, $path, $program, $flags) = @_;

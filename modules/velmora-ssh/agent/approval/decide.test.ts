@@ -367,7 +367,9 @@ test('writes known programs anew as they were understood', () => {
   expect(started('docker exec web java -version')?.marks).toEqual(['secretive']);
   // An app may have put a link in place of its log.
   expect(started('pm2 logs web --nostream')?.marks).toContain('secretive');
-  expect(launchedOutside(started('sudo timeout 5 docker ps')?.script ?? '')).toContain('docker.socket');
+  const launched = (command: string) => launchedOutside(started(command)?.script ?? '');
+  expect(launched('sudo timeout 5 docker ps')).toContain('docker.socket');
+  expect(launched('mysqladmin ping')).toContain('/tmp/mysql.sock');
 });
 
 test('knows no more of a program that something has started', () => {

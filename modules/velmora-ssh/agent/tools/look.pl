@@ -160,8 +160,7 @@ if (!$shell) {
   exit 126;
 }
 # Seconds of work: a signal doesn't break into a long comparison.
-my $seconds = pack 'QQ', 60, 90;
-syscall $prlimit, 0, 0, $seconds, 0;
+syscall $prlimit, 0, 0, my $seconds = pack('QQ', 60, 90), 0;
 sysread $reader, my $number, 4;
 my $listener = unpack 'l', $number;
 explain('cannot') if $listener < 0;

@@ -156,8 +156,10 @@ const withFunctions = (script: string): string =>
       leaveStopped('is-active docker.socket', 'docker'),
     /'resolvectl'/.test(script) && leaveStopped('is-enabled systemd-resolved', 'systemd-resolved'),
     /'docker' 'compose'/.test(script) && composeWithoutFiles,
-    // It would send a saved password to whoever listens in its place.
+    // They would send a saved password to whoever listens in place of their service.
     /'supervisorctl'/.test(script) && '[ -S /run/supervisor.sock ] || exit 125',
+    /'(mysql|mariadb)/.test(script) &&
+      String.raw`ls -l /tmp/mysql.sock 2>/dev/null | grep -vE '^\S+ +\S+ (root|mysql) ' && exit 125`,
     /'pm2'/.test(script) &&
       `pgrep -u "$(id -u)" -f '^PM2 v' >/dev/null || { echo 'To ask pm2 would start it.' >&2; exit 125; }`,
     ...[...script.matchAll(/('sudo' [^;|&]*)?'kubectl' /g)].map(([, as = '']) => as + leaveDoubtfulCluster),

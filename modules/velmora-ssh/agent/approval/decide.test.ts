@@ -362,6 +362,8 @@ test('writes known programs anew as they were understood', () => {
   expect(started('docker logs web')).toMatchObject({ script: "'docker' 'logs' 'web' </dev/null" });
   // No name of an address is looked up: its owner would hear of it.
   expect(started('sudo /usr/bin/lsof -i :40007')?.script).toBe("'sudo' 'lsof' '-n' '-i' ':40007' </dev/null");
+  // It would ask for a newer one of itself, with the password for the user's own source of packages.
+  expect(started('pip list')?.script).toContain("'--disable-pip-version-check'");
   expect(started('git status')?.marks).toEqual(['opens']);
   // In a container Java tells the options that it finds among the variables.
   expect(started('docker exec web java -version')?.marks).toEqual(['secretive']);

@@ -46,6 +46,7 @@ const firstWords: [program: RegExp, ...words: string[]][] = [
   [/^curl$/, '-q', '--proto-redir', '=https'],
   [/^(mysql|mariadb)/, '--protocol=socket'],
   [/^(arp|chronyc|lsof)$/, '-n'],
+  [/^pip/, '--disable-pip-version-check'],
   // Its users could have put functions in the place of its own.
   [/^psql$/, '-Xqc', 'set search_path = pg_catalog'],
 ];
@@ -59,8 +60,7 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRo
   const program = first.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
   // Composing, a shell's function stands in its place: nothing else may start it.
   // Root would do what settings say that belong to somebody else.
-  const text = [program, ...args].join(' ');
-  if (isAsRoot && /^(pg_|pm2|sudo |docker compose)/.test(text)) return null;
+  if (isAsRoot && /^(pg_|pm2|sudo |docker compose)/.test([program, ...args].join(' '))) return null;
   for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
     const addresses = readAddresses(values);
     const started = command

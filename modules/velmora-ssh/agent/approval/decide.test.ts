@@ -242,6 +242,7 @@ const verdicts: Record<string, string> = {
     ip link s eth1 name x
     ip addr show br_netfilter
     pip show --local .bashrc
+    service --status-all
     mkfs.ext4 /dev/sdb1
     mysql -e "drop database shop"
     mysql -e 'show databases \\! id'

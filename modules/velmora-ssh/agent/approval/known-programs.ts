@@ -92,7 +92,7 @@ const services: Record<string, string | string[]> = {
   'systemctl cat': '+secretive word*',
   'systemctl show': '+secretive -p:word --property:word word*',
   systemctl: [systemctlOptions, `${systemctlOptions} ...`],
-  service: ['initScript (status)', '--status-all!'],
+  service: 'initScript (status)',
   journalctl:
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:text -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:text --output:entries --user',
   loginctl: '--no-pager --no-legend (list-sessions,list-users)?',

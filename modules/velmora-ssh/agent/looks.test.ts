@@ -152,6 +152,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cd site && git commit -qam Two': `${home}/site`,
       './own': `${home}/own`,
       'sh own': `${home}/own`,
+      '/etc/init.d/ssh status': '/etc/init.d/ssh',
       'read -r x <pipe': `${home}/pipe`,
       'sleep 60 &': 'leaves programs running',
       'kill -9 $PPID': '/usr/bin/perl (',

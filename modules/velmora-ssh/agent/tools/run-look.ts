@@ -160,8 +160,8 @@ const withFunctions = (script: string): string =>
     /'supervisorctl'/.test(script) && '[ -S /run/supervisor.sock ] || exit 125',
     /'(mysql|mariadb)/.test(script) &&
       String.raw`ls -l /tmp/mysql.sock 2>/dev/null | grep -vE '^\S+ +\S+ (root|mysql) ' && exit 125`,
-    // To ask it would start it.
-    /'pm2'/.test(script) && `pgrep -u "$(id -u)" -f '^PM2 v' >/dev/null || exit 125`,
+    // To ask it would start it. Programs of others can have that name, too.
+    /'pm2'/.test(script) && 'grep -qs "^PM2 v" "/proc/$(cat ~/.pm2/pm2.pid)/cmdline" || exit 125',
     ...[...script.matchAll(/('sudo' [^;|&]*)?'kubectl' /g)].map(([, as = '']) => as + leaveDoubtfulCluster),
     script,
   ]

@@ -159,7 +159,7 @@ const withFunctions = (script: string): string =>
     // They would send a saved password to whoever listens in place of their service.
     /'supervisorctl'/.test(script) && '[ -S /run/supervisor.sock ] || exit 125',
     /'(mysql|mariadb)/.test(script) &&
-      String.raw`ls -l /tmp/mysql.sock 2>/dev/null | grep -vE '^\S+ +\S+ (root|mysql) ' && exit 125`,
+      'stat -c %U /tmp/mysql.sock 2>&1 | grep -vwE "root|mysql|stat" && exit 125',
     // To ask it would start it. Programs of others can have that name, too.
     /'pm2'/.test(script) && 'grep -qs "^PM2 v" "/proc/$(cat ~/.pm2/pm2.pid)/cmdline" || exit 125',
     ...[...script.matchAll(/('sudo' [^;|&]*)?'kubectl' /g)].map(([, as = '']) => as + leaveDoubtfulCluster),

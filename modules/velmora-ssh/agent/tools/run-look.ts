@@ -157,7 +157,7 @@ const withFunctions = (script: string): string =>
     /'resolvectl'/.test(script) && leaveStopped('is-enabled systemd-resolved', 'systemd-resolved'),
     /'docker' 'compose'/.test(script) && composeWithoutFiles,
     // They would send a saved password to whoever listens in place of their service.
-    /'supervisorctl'/.test(script) && '[ -S /run/supervisor.sock ] || exit 125',
+    /'supervisorctl'/.test(script) && 'grep -qs "^serverurl=unix:///var/" /etc/supervisor/*.conf || exit 125',
     /'(mysql|mariadb)/.test(script) &&
       'stat -c %U /tmp/mysql.sock 2>&1 | grep -vwE "root|mysql|stat" && exit 125',
     // To ask it would start it. Programs of others can have that name, too.

@@ -46,6 +46,7 @@ const firstWords: [program: RegExp, ...words: string[]][] = [
   [/^curl$/, '-q', '--proto-redir', '=https'],
   [/^(mysql|mariadb)/, '--protocol=socket'],
   [/^(arp|chronyc|lsof)$/, '-n'],
+  [/^pip/, '--disable-pip-version-check'],
   // Its users could have put functions in the place of its own.
   [/^psql$/, '-Xqc', 'set search_path = pg_catalog; set statement_timeout = 60000'],
 ];

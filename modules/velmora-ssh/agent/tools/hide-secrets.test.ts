@@ -208,8 +208,12 @@ test('takes no longer for a text that is made to hold it up', () => {
     'eyJ.',
     'sk-',
     'token:',
-  ])
+    'auth',
+    'curl ',
+  ]) {
     hideSecrets(part.repeat(40_000 / part.length));
+    new RegExp(secretText, 'm').test(part.repeat(100_000 / part.length));
+  }
   hideSecrets(`-----BEGIN PRIVATE KEY-----\n${'a'.repeat(40_000)}!`);
   new RegExp(secretText, 'm').test(`password${' '.repeat(200_000)}!`);
   hideSecrets(`mysqli.default_pw${' '.repeat(40_000)}!`);

@@ -122,7 +122,7 @@ export const secretText = [
   passwordHash.source,
   String.raw`(?i:(?=[a-dimpst密])(?:(?<!no|by)(?<!com)pass(?:w(?:or)?[dt]|phrase|(?<!(?:gi|xy|pc)_pass))|密码|psk|secret|(?<!load)credential|masterauth|authtok|(?:api|auth|access(?!key)|admin|bot|internal)[._-]?(?:key|token)|(?<=^)token|(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?)s?(?:\d|_\w{1,9})?(?:["'\])]{0,3}\s*(?:={1,3}>?|:(?: ?[|>]-?$)?|value:)\s*|["'],\s*|[ \t]+["']?(?=\S{3,99}\s*$))(?!${noValue})\S{3})`,
   String.raw`(?i:(?:(?<!gpg_)key(?:_base)?|private|token|salt)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*)(?!${noValue})["']?(?:base64:)?[\w+/=-]{16})`,
-  String.raw`(?i:(?:(?:login|mysqli?(?:_connect)?|pdo|(?:ldap|simple)_bind\w*)\([^()\n]*|(?:connect\w*|credentials?|pool|auth\w*)=?\([^()\n]*["'][^"'\n]*["']),\s*["']|set_?pass\w*\(["'])`,
+  String.raw`(?i:(?:(?:login|mysqli?(?:_connect)?|pdo|(?:ldap|simple)_bind\w{0,9})\([^()\n]*|(?:connect\w{0,20}|credentials?|pool|auth\w{0,20})=?\([^()\n]*["'][^"'\n]*["']),\s*["']|set_?pass\w{0,9}\(["'])`,
   String.raw`(?<!I[dD]": )(?<!hash": )["'](?!/|GPG_|\w*SHA)(?=(?:[^\d"']*\d){4})(?=[^"']*[A-Za-z])[\w+/=]{24,}["']`,
   String.raw`://(?!git@)[^/\s]*@|PRIVATE KEY|[ \t](?=(?:[A-Za-z]*\d){4})(?=\w*[a-z])(?=\w*[A-Z])\w{32,99}$|Static key|(?:^|,)environment="|(?i:authorization[:,\s"']{1,4}basic \w{6}|bearer (?=\S*\d)[\w.~+/-]{12})`,
   knownTokens.source,

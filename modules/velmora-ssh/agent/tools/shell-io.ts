@@ -1,13 +1,13 @@
 import { type Risk, risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { type DeviceShell, isKey, onlyLooks, openDeviceShell } from './device-shell.ts';
-import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
-import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
+import type { HostTool } from './on-host.ts';
+import { ChangedMeanwhile, ToolFailure } from './tool.ts';
 
 const longestInput = 16_000;
 
 /** Shells of the agent's own, one a host. They end with the agent session. */
-export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
+export function createShellIO(ended: AbortSignal): HostTool {
   const shells = new Map<AgentHost, DeviceShell>();
 
   const openOn = async (host: AgentHost, signal: AbortSignal) => {
@@ -22,19 +22,15 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
     description:
       'An interactive shell of your own on a server, for network devices and programs that ask questions. "open" it first, then "write" what you would type, with \\n or \\r for Enter; the answer is what the device says then. "read" gives what has come since. It closes by itself with the chat. For plain commands on Linux use terminal_execute.',
     parameters: {
-      type: 'object',
       properties: {
-        ...hostParameters(isGlobal),
         action: { type: 'string', enum: ['open', 'read', 'write', 'close'] },
         input: { type: 'string', description: 'For "write": sent as it stands, control characters too.' },
       },
-      required: [...(isGlobal ? ['hostId'] : []), 'action'],
+      required: ['action'],
     },
-    async prepare(input, { hosts }) {
-      const host = hosts.find(ofHost(input));
+    async prepare(input, { host }) {
       const action = input.text('action');
       const shell = shells.get(host);
-      const known = { ...hostArguments(input, host), action };
       const isFollowed = true;
       const findShell = () => {
         const open = shells.get(host);
@@ -46,11 +42,11 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
           output: await (shells.get(host) ?? (await openOn(host, signal))).answer(signal),
         });
         // The user's start-up files may lead right into his tmux, with all that it shows.
-        return { arguments: known, host, risk: risk(shell ? 'reads' : 'grave'), isFollowed, run };
+        return { arguments: { action }, risk: risk(shell ? 'reads' : 'grave'), isFollowed, run };
       }
       if (action === 'read') {
         const run = async (signal: AbortSignal) => ({ output: await findShell().answer(signal) });
-        return { arguments: known, host, risk: risk('reads'), isFollowed, run };
+        return { arguments: { action }, risk: risk('reads'), isFollowed, run };
       }
       if (action === 'close') {
         const run = () => {
@@ -59,8 +55,8 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
         };
         // Half an upgrade can be worse than none. Behind the prompt of a server, too, jobs may go on that end with it.
         const isIdle = !shell || shell.hasOnlyLooked || (host.isRestricted && shell.isAtPrompt);
-        const shown = isIdle ? known : { ...known, screen: await shell.screen() };
-        return { arguments: shown, host, risk: risk(isIdle ? 'reads' : 'grave'), isFollowed, run };
+        const shown = isIdle ? { action } : { action, screen: await shell.screen() };
+        return { arguments: shown, risk: risk(isIdle ? 'reads' : 'grave'), isFollowed, run };
       }
       if (action !== 'write') throw new ToolFailure('The action is one of open, read, write and close.');
       const text = input.text('input');
@@ -73,8 +69,7 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
       const judged = judgeInput(text, host, shell);
       const screen = await shell?.screen();
       return {
-        arguments: { ...known, input: text, ...(screen && { screen }) },
-        host,
+        arguments: { action, input: text, ...(screen && { screen }) },
         risk: judged,
         isFollowed,
         async run(signal) {

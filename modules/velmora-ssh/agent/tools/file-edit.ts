@@ -26,6 +26,7 @@ export const fileEdit: HostTool = {
   },
   async prepare(input, { host, signal }) {
     const [oldText, newText] = [input.text('oldText'), input.text('newText')];
+    const isEverywhere = input.optionalText('everywhere') === 'true';
     const before = await readToChange(host, input.text('path'), signal);
     if (!before.content) throw new ToolFailure(`No such file: ${before.path}`);
     const old = textOf(before.content);
@@ -34,13 +35,11 @@ export const fileEdit: HostTool = {
     const parts = old.split(oldText, mostPlaces + 2);
     if (!oldText || parts.length === 1)
       throw new ToolFailure('The old text does not stand in the file like this.');
-    const isTooOften = parts.length > mostPlaces + 1;
-    if (parts.length > 2 && !input.isTrue('everywhere')) {
+    if (parts.length > 2 && !isEverywhere)
       throw new ToolFailure(
-        `The old text stands there ${isTooOften ? 'too many' : parts.length - 1} times. Give more of what is around it.`,
+        `The old text stands there ${parts.length - 1} times. Give more of what is around it.`,
       );
-    }
-    if (isTooOften) throw new ToolFailure(tooLarge);
+    if (parts.length > mostPlaces + 1) throw new ToolFailure(tooLarge);
     const length = old.length + (parts.length - 1) * (newText.length - oldText.length);
     if (Math.max(old.length, length) > longestFile)
       throw new ToolFailure('The file is, or would be, too long to be changed here. Use a command.');
@@ -49,7 +48,7 @@ export const fileEdit: HostTool = {
       arguments: { path: before.path },
       risk: riskOfChange(before, changed),
       fileDiff: showChange(old, changed),
-      edit: { oldText, newText, isEverywhere: input.isTrue('everywhere') },
+      edit: { oldText, newText, isEverywhere },
       async run(either) {
         const more = await writeOver(host, before, changed, either);
         return { output: `Changed: ${before.path}${more}` };

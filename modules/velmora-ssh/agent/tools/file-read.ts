@@ -23,7 +23,7 @@ export function createFileRead(): HostTool {
     },
     async prepare(input, context) {
       const { host, signal } = context;
-      const startLine = Math.max(1, Math.trunc(input.number('startLine') ?? 1));
+      const startLine = Math.max(1, Math.trunc(Number(input.optionalText('startLine'))) || 1);
       const asked = input.text('path');
       const part = `{ tail -n +${startLine} | head -c ${longestPart}; } <${pathForShell(asked)}`;
       const { finish } = await prepareLook(host, part, context);

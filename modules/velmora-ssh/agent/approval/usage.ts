@@ -19,14 +19,11 @@ export interface Value {
   text: string;
 }
 
-interface Usage extends Pick<Reading, 'marks' | 'isFilter' | 'heardBy'> {
+interface Usage {
+  /** What is neither an option nor an operand: "=", "...", "+opens". */
+  marks: string[];
   options: Map<string, Option>;
-  required: string[];
   operands: { kind: string; count: string }[];
-  hasWordOptions: boolean;
-  hasSubcommand: boolean;
-  /** Behind the subcommand the options mean something else. */
-  isStrict: boolean;
 }
 
 interface Option {
@@ -41,27 +38,17 @@ for (const [names, lines] of Object.entries(knownPrograms))
     usages.set(name, [lines, name.includes(' ') ? [] : '+aided --version!'].flat().map(readUsage));
 
 function readUsage(line: string): Usage {
+  const usage: Usage = { marks: [], options: new Map(), operands: [] };
   const tokens = line.split(' ').filter(Boolean);
-  const hasWordOptions = tokens.includes('=');
-  const usage: Usage = {
-    options: new Map(),
-    required: [],
-    operands: [],
-    marks: tokens.filter((token) => token.startsWith('+')).map((token) => token.slice(1)),
-    hasWordOptions,
-    hasSubcommand: tokens.includes('...') || tokens.includes('..'),
-    isStrict: tokens.includes('..'),
-    isFilter: tokens.includes('|'),
-    heardBy: tokens.filter((token) => token.startsWith('@')),
-  };
-  for (const token of tokens.filter((each) => !/^([=|]|@.*|\.{2,3}|\+.+)$/.test(each))) {
+  for (const token of tokens) {
     const option = /^(-[^:?!]+)([:?!]?)(.*)$/.exec(token);
     if (option) {
       const [, name = '', mark = '', kind = ''] = option;
-      const isCluster = !name.startsWith('--') && !hasWordOptions;
+      const isCluster = !name.startsWith('--') && !tokens.includes('=');
       const names = isCluster ? [...name.slice(1)].map((letter) => `-${letter}`) : [name];
       for (const each of names) usage.options.set(each, { kind, mark });
-      if (mark === '!') usage.required.push(...names);
+    } else if (/^([=|]|@.*|\.{2,3}|\+.+)$/.test(token)) {
+      usage.marks.push(token);
     } else {
       const count = /[?*]$/.exec(token)?.[0] ?? '';
       usage.operands.push({ kind: count ? token.slice(0, -1) : token, count });
@@ -81,22 +68,24 @@ export function readArguments(program: string, args: string[], outer?: Usage): R
     const usage = {
       ...own,
       options: new Map([...(outer?.options ?? []), ...own.options]),
-      hasWordOptions: own.hasWordOptions || outer?.hasWordOptions === true,
+      marks: [...own.marks, ...(outer?.marks.includes('=') ? ['='] : [])],
     };
     const found = separate(usage, args);
     if (!found) return [];
-    if (!usage.hasSubcommand) return assign(usage, found);
+    if (!hasSubcommand(usage)) return assign(usage, found);
     const [subcommand, ...rest] = found.operands;
     if (!subcommand) return [];
     const inner = `${program} ${subcommand}`;
     const before = args.slice(0, args.indexOf(subcommand));
-    if (!usage.isStrict) return readArguments(inner, [...before, ...rest], usage);
+    if (usage.marks.includes('...')) return readArguments(inner, [...before, ...rest], usage);
     const [outside] = assign({ ...usage, operands: [] }, { ...found, operands: [] });
     return readArguments(inner, rest, { ...usage, options: new Map() }).flatMap((reading) =>
       outside ? { ...reading, values: [...outside.values, ...reading.values] } : [],
     );
   });
 }
+
+const hasSubcommand = ({ marks }: Usage): boolean => marks.includes('...') || marks.includes('..');
 
 interface Separated {
   options: { name: string; value: string | null }[];
@@ -111,7 +100,7 @@ function separate(usage: Usage, args: string[]): Separated | null {
     const arg = args[at] as string;
     if (!arg.startsWith('-') || arg === '-') {
       // What stands behind a subcommand or another program is its own affair.
-      if (usage.hasSubcommand || takes('command')) return { ...found, operands: args.slice(at) };
+      if (hasSubcommand(usage) || takes('command')) return { ...found, operands: args.slice(at) };
       found.operands.push(arg);
     } else if (takes('anything')) {
       found.operands.push(arg);
@@ -138,7 +127,7 @@ function readOption(usage: Usage, text: string, { options }: Separated): Separat
     return option;
   };
   if (/^-\d+$/.test(text) && usage.options.has('-#')) return add('-#', null);
-  if (usage.hasWordOptions || text.startsWith('--')) {
+  if (usage.marks.includes('=') || text.startsWith('--')) {
     if (text.includes('=') && usage.options.has(text)) return add(text, null);
     const [name = '', ...value] = text.split('=');
     const known = usage.options.get(name);
@@ -159,8 +148,8 @@ function readOption(usage: Usage, text: string, { options }: Separated): Separat
 
 /** Gives each word its kind. The order alone decides, so that nothing can pass for something more harmless. */
 function assign(usage: Usage, { options, operands }: Separated): Reading[] {
-  const given = new Set(options.map(({ name }) => name));
-  if (!usage.required.every((name) => given.has(name))) return [];
+  const isGiven = (wanted: string) => options.some(({ name }) => name === wanted);
+  if ([...usage.options].some(([name, { mark }]) => mark === '!' && !isGiven(name))) return [];
   const values = options.flatMap(({ name, value }) =>
     value === null ? [] : [{ kind: usage.options.get(name)?.kind ?? '', text: value }],
   );
@@ -178,8 +167,9 @@ function assign(usage: Usage, { options, operands }: Separated): Reading[] {
     if (count === '?') break;
   }
   if (left.length || !values.every(({ kind, text }) => fits(kind, text))) return [];
-  const { marks, isFilter } = usage;
+  const marks = usage.marks.flatMap((mark) => (mark.startsWith('+') ? mark.slice(1) : []));
+  const heard = usage.marks.filter((mark) => mark.startsWith('@'));
   // One call may be to many pages.
-  const heardBy = [null, ...operands.slice(1)].flatMap(() => usage.heardBy);
-  return [{ values, command, marks, isFilter, heardBy }];
+  const heardBy = [null, ...operands.slice(1)].flatMap(() => heard);
+  return [{ values, command, marks, isFilter: usage.marks.includes('|'), heardBy }];
 }

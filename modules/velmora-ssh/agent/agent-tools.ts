@@ -1,7 +1,8 @@
 import type { AgentSettings, AIGlobalHost } from '#contract/ssh/agent.ts';
-import { createFileEdit } from './tools/file-edit.ts';
+import { fileEdit } from './tools/file-edit.ts';
 import { createFileRead } from './tools/file-read.ts';
-import { createFileWrite } from './tools/file-write.ts';
+import { fileWrite } from './tools/file-write.ts';
+import { onHost } from './tools/on-host.ts';
 import { createSearchHosts } from './tools/search-hosts.ts';
 import { createShellIO } from './tools/shell-io.ts';
 import { createTerminalExecute } from './tools/terminal-execute.ts';
@@ -22,18 +23,16 @@ export interface ToolScope {
 
 /** What the model can do in this session, beside asking the user. */
 export function createTools({ settings, globalHosts, access, network, ended }: ToolScope): Map<string, Tool> {
-  const isGlobal = globalHosts !== null;
-  const tools = [
+  const { commandTimeoutSecs } = settings;
+  const onHosts = [
     ...(access === 'all'
-      ? [
-          createTerminalExecute(settings.commandTimeoutSecs, isGlobal),
-          createTerminalWait(settings.commandTimeoutSecs),
-          createFileRead(isGlobal),
-          createFileWrite(isGlobal),
-          createFileEdit(isGlobal),
-        ]
+      ? [createTerminalExecute(commandTimeoutSecs), createFileRead(), fileWrite, fileEdit]
       : []),
-    ...(access !== 'none' ? [createShellIO(isGlobal, ended)] : []),
+    ...(access !== 'none' ? [createShellIO(ended)] : []),
+  ];
+  const tools = [
+    ...onHosts.map((tool) => onHost(tool, globalHosts !== null)),
+    ...(access === 'all' ? [createTerminalWait(commandTimeoutSecs)] : []),
     ...(globalHosts ? [createSearchHosts(globalHosts)] : []),
     createWebFetch(network),
     updateTasks,

@@ -88,7 +88,7 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     expect(outputs).toContain('no host with this id');
     expect(outputs).toMatch(/succeeded: .*\$ /s);
     expect(outputs).toContain('succeeded: 值 $API_TOKEN ');
-    expect(ran.slice(-2)).toEqual(['succeeded: \n', 'succeeded: ']);
+    expect(ran.slice(-2)).toEqual(['succeeded: C\n', 'succeeded: ']);
     // One that could not even be prepared says what was to be done, and where.
     expect(chat.executions().find(({ arguments: given }) => given?.hostId === 'broken')).toMatchObject({
       state: 'failed',

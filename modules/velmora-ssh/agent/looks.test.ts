@@ -50,7 +50,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
 
   test('runs unasked whatever only looks, in any form that a shell knows', async () => {
     inPeer(
-      'mkdir -p /var/log/shop && echo "GET /a 500" >/var/log/shop/access.log && ln -s access.log /var/log/shop/latest.log && touch /var/log/closed && mkdir -p /etc/netplan && echo "dhcp4: true" >/etc/netplan/a.yaml && chmod 600 /var/log/closed /etc/netplan/a.yaml',
+      'mkdir -p /var/log/shop && echo "GET /a 500" >/var/log/shop/access.log && ln -s access.log /var/log/shop/latest.log && touch /var/log/closed && mkdir -p /etc/netplan && echo "dhcp4: true" >/etc/netplan/a.yaml && chmod 600 /var/log/closed /etc/netplan/a.yaml && mkdir -p /etc/update-motd.d && cd /etc/update-motd.d && printf "#!/bin/sh\\necho news" >x && chmod 755 x',
     );
     inHome(
       'mkdir -p .pm2/logs && echo up >.pm2/logs/web.log && echo "port = 1" >plain.txt && git config --global user.name a && git config --global user.email a@b && git init -q site && cd site && touch file && git add file && git commit -qm One && touch -d yesterday file',
@@ -79,6 +79,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'git --version | cut -c1-11; cd site && git tag && git remote -v | rev && git ls-files && git diff --stat':
         'git version\nfile\n',
       'id -un; echo x | sort >/dev/null': 'tester\n',
+      'sudo /etc/update-motd.d/x': 'news\n',
       'postconf -n | rev': 'x = tsohyaler\n',
       'echo | sudo sh -c "id -un; wc -l </dev/stdin"': 'root\n1\n',
       'grep -c sudo /etc/hostname; id -un; lastlog -u root | wc -l': '0\ntester\n2\n',
@@ -152,6 +153,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cd site && git commit -qam Two': `${home}/site`,
       './own': `${home}/own`,
       'sh own': `${home}/own`,
+      '/etc/init.d/ssh status': '/etc/init.d/ssh',
       'read -r x <pipe': `${home}/pipe`,
       'sleep 60 &': 'leaves programs running',
       'kill -9 $PPID': '/usr/bin/perl (',

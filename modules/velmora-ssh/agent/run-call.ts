@@ -11,7 +11,7 @@ import { RunsOn } from './tools/allowed-command.ts';
 import { askUserQuestion, readQuestion } from './tools/ask-user-question.ts';
 import { clip } from './tools/clipped-text.ts';
 import { hideSecrets, holdsHidden } from './tools/hide-secrets.ts';
-import { hostArguments, ofHost } from './tools/host-arguments.ts';
+import { ofHost, placeAndReason } from './tools/on-host.ts';
 import {
   ChangedMeanwhile,
   type Outcome,
@@ -99,7 +99,7 @@ export async function runCall(
       execution = {
         ...execution,
         ...(attempt > 1 && { attempt }),
-        arguments: step.arguments,
+        arguments: { ...placeAndReason(input, step.host), ...step.arguments },
         ...(fileDiff && { fileDiff }),
       } as ToolExecution;
       try {
@@ -114,7 +114,7 @@ export async function runCall(
   }
 
   async function approveAndRun(step: Step) {
-    const hidden = hiddenText(step);
+    const hidden = hiddenText(execution);
     if (hidden)
       return finish('needs_revision', {
         output: `Leave out ${hidden}, or write it as an escape that all can see.`,
@@ -166,7 +166,7 @@ function wishedArguments(input: ToolInput, hosts: AgentHosts): object {
     return text === undefined ? [] : [[name, text]];
   });
   try {
-    return { ...hostArguments(input, hosts.find(ofHost(input))), ...Object.fromEntries(wished) };
+    return { ...placeAndReason(input, hosts.find(ofHost(input))), ...Object.fromEntries(wished) };
   } catch {
     return Object.fromEntries(wished);
   }
@@ -175,7 +175,7 @@ function wishedArguments(input: ToolInput, hosts: AgentHosts): object {
 const turnsText = /[\u202a-\u202e\u2066-\u2069]/;
 
 /** What decides about a step must be visible to whoever approves it. */
-function hiddenText({ arguments: given, fileDiff }: Step): string | null {
+function hiddenText({ arguments: given, fileDiff }: ToolExecution): string | null {
   const { command = '', path, url, input = '', content, explanation = '' } = given as Record<string, string>;
   // Keys below the blank are shown by their names.
   const unclear = findUnclearText(command) ?? findUnclearText(input.replace(/(?![\x7f-\x9f])\p{Cc}/gu, ''));

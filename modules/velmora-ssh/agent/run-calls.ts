@@ -3,7 +3,7 @@ import type { ModelCall } from '#contract/ssh/agent-conversation.ts';
 import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import type { AgentHosts } from './hosts/agent-host.ts';
 import { type CallContext, runCall, type TakeTurn } from './run-call.ts';
-import { ofHost } from './tools/host-arguments.ts';
+import { ofHost } from './tools/on-host.ts';
 import { readToolInput } from './tools/tool-input.ts';
 
 const mostHosts = 12;

@@ -81,11 +81,8 @@ export function createApprovals(): Approvals {
 
       if (decision === 'review' && wish.reviewer) {
         report('reviewing', { status: 'reviewing' });
-        // Nothing else that the model has sent along: it could speak to the reviewer there.
-        const { explanation, hostId, hostName, touched, ...given } = step.arguments as Record<
-          string,
-          unknown
-        >;
+        // Nothing that comes from a server: it could speak to the reviewer there.
+        const { touched, screen, ...given } = step.arguments as Record<string, unknown>;
         const input = { ...given, ...step.edit };
         const seen = { tool: wish.tool, ...(host && { host: plainName(host.name) }), input };
         const review = await reviewStep(wish.reviewer, words.texts, seen, signal);

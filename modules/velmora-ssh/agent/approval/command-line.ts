@@ -23,32 +23,20 @@ export interface Word {
 const longestCommand = 4000;
 
 /**
- * Reads a command line strictly: null unless every character of it means the same in every POSIX shell. Whatever only
- * the running shell knows is left out: variables, loops, conditions, groups, and the output of commands among the words
- * of others. Looks hardly need them, and each of them can make another command of what stands there.
- */
-export function readCommandLine(source: string): SimpleCommand[] | null {
-  if (source.length > longestCommand) return null;
-  try {
-    return createReader(source).readLine();
-  } catch (error) {
-    if (error instanceof NotUnderstood) return null;
-    throw error;
-  }
-}
-
-/**
  * A part of a word: in quotes, behind a backslash, or as it stands. A letter needs no backslash: one there only hides a
  * word. Behind "=" and ":", too, some shells put a home directory in place of "~".
  */
 const part =
   /'([^']*)'|"((?:[^"\\$`]|\\["\\$`]|\\(?![\n"\\$`])|\$(?="))*)"|\\([!-/:-@[-`{-~ ])|((?:[^\s;|&<>()'"\\$`{}~]|\{\}|(?<![=:])~(?=[/\s;|&<>)]|$)|(?<=\w)~)+)/y;
 
-class NotUnderstood extends Error {}
-
-function createReader(text: string) {
+/**
+ * Reads a command line strictly: null unless every character of it means the same in every POSIX shell. Whatever only
+ * the running shell knows is left out: variables, loops, conditions, groups, and the output of commands among the words
+ * of others. Looks hardly need them, and each of them can make another command of what stands there.
+ */
+export function readCommandLine(text: string): SimpleCommand[] | null {
+  if (text.length > longestCommand) return null;
   let at = 0;
-
   const next = (expected: RegExp): string | null => {
     expected.lastIndex = at;
     const found = expected.exec(text)?.[0] ?? null;
@@ -56,21 +44,7 @@ function createReader(text: string) {
     return found;
   };
 
-  function readLine(): SimpleCommand[] {
-    const commands: SimpleCommand[] = [];
-    let joint: Joint = '';
-    for (;;) {
-      next(/(?:\s|#.*)*/y);
-      if (commands.length && (joint === '' || joint === ';') && at === text.length) return commands;
-      if (commands.length && joint === '') throw new NotUnderstood();
-      commands.push({ joint, ...readCommand() });
-      next(/[ \t]+/y);
-      const found = next(/&&|\|\||\|(?!&)|;(?!;)|\n/y) ?? '';
-      joint = found === '\n' ? ';' : (found as Joint);
-    }
-  }
-
-  function readCommand(): Omit<SimpleCommand, 'joint'> {
+  function readCommand(joint: Joint): SimpleCommand | null {
     const words: Word[] = [];
     const writes: Word[] = [];
     const reads: Word[] = [];
@@ -85,17 +59,17 @@ function createReader(text: string) {
       const redirection = next(/(?:[12]?>>?|<)(?![<>&|(])/y);
       if (redirection) {
         next(/[ \t]+/y);
-        (redirection === '<' ? reads : writes).push(readWord());
         redirections += ` ${redirection}/dev/null`;
-      } else if (at < text.length && !/[\n;|&]/.test(text[at] as string)) words.push(readWord());
-      else if (words.length) {
-        const isPlain = [...writes, ...reads].every((word) => word.text === '/dev/null');
-        return { words, writes, reads, redirections: isPlain ? redirections : null };
-      } else throw new NotUnderstood();
+      } else if (/^[\n;|&]?$/.test(text[at] ?? '')) break;
+      const word = readWord();
+      if (!word) return null;
+      (redirection === '<' ? reads : redirection ? writes : words).push(word);
     }
+    const isPlain = [...writes, ...reads].every((word) => word.text === '/dev/null');
+    return words.length ? { joint, words, writes, reads, redirections: isPlain ? redirections : null } : null;
   }
 
-  function readWord(): Word {
+  function readWord(): Word | null {
     const word: Word = { text: '', isPattern: false, isQuoted: false };
     const start = at;
     for (;;) {
@@ -111,11 +85,20 @@ function createReader(text: string) {
     const raw = text.slice(start, at);
     const isOdd = /^(#.*|\[\[|)$/s.test(raw) || (/^\d+$/.test(raw) && /^&?[<>]/.test(text.slice(at, at + 2)));
     const mayLeadUp = word.isPattern && /(^|\/)\.+[*?[].*\//.test(word.text);
-    if (isOdd || mayLeadUp || !/^[\s;|&<>)]?$/.test(text[at] ?? '')) throw new NotUnderstood();
+    if (isOdd || mayLeadUp || !/^[\s;|&<>)]?$/.test(text[at] ?? '')) return null;
     // In quotes, or within an option, "~" is a name like any other.
     if (!raw.startsWith('~')) word.text = word.text.replace(/^~/, './~');
     return word;
   }
 
-  return { readLine };
+  const commands: SimpleCommand[] = [];
+  for (let joint: Joint = ''; ; ) {
+    next(/(?:\s|#.*)*/y);
+    if (joint === ';' && at === text.length) return commands;
+    const command = readCommand(joint);
+    if (!command) return null;
+    commands.push(command);
+    joint = (next(/&&|\|\||\|(?!&)|;(?!;)|\n/y) ?? '').replace('\n', ';') as Joint;
+    if (!joint) return at === text.length ? commands : null;
+  }
 }

@@ -7,7 +7,7 @@ const postgresFunctions =
 
 /** In these a database tells of itself: no passwords, and nothing of what its users have stored. */
 const tables =
-  'information_schema\\.(columns|engines|innodb_\\w+|key_column_usage|partitions|processlist|schemata|statistics|tables)|performance_schema\\.(data_locks|events_\\w+|global_status|threads)|(pg_catalog\\.)?pg_(class|database|indexes|locks|namespace|replication_slots|roles|stat_(?!statements)\\w+|statio_\\w+|tables)';
+  'information_schema\\.(columns|engines|innodb_(?!ft_|buffer_page)\\w+|key_column_usage|partitions|processlist|schemata|statistics|tables)|performance_schema\\.(data_locks|events_(?!statements)\\w+|global_status|threads)|(pg_catalog\\.)?pg_(class|database|indexes|locks|namespace|replication_slots|stat_(?!statements)\\w+|statio_\\w+|tables)';
 const source = new RegExp(
   `\\b(from|join) (${tables})( (as )?\\w+)?(?=$|\\)| (where|group|order|limit|having|union|on|using|((left|right|inner|cross|full) )?join)\\b)`,
   'g',
@@ -15,7 +15,9 @@ const source = new RegExp(
 
 const mysqlShows =
   'show (full |global |session |engine )?(databases|engines|innodb status|open tables|processlist|status|tables|table status|variables|(master|slave|replica|binary log) status)( (from|in) \\w+)?( like 0| where variable_name (= ?0|like 0|in ?\\([0, ]+\\)))?';
-const postgresShows = 'show (?!all$|\\w*(command|conninfo))[\\w.]+|\\\\(conninfo|(du|dn|dx|l)\\+?)';
+/** With a dot it is somebody's own, and may be a key. Two are set here. */
+const postgresShows =
+  'show (?!all$|search_path|statement_timeout|\\w*(command|conninfo))\\w+|\\\\(conninfo|(du|dn|dx|l)\\+?)';
 
 /** Whether statements only ask a database how it is. Others could call programs, write files and show what it holds. */
 function asksForState(text: string, called: string, shows: string): boolean {
@@ -42,7 +44,9 @@ function asksForState(text: string, called: string, shows: string): boolean {
   });
 }
 
+/** What it takes hours to compare goes on there when nobody waits any more. PostgreSQL is given a limit. */
 export const isMysqlState = (text: string): boolean =>
+  !/\b(from|join)\b[^;]*\b(from|join)\b/i.test(text) &&
   asksForState(text, `${functions}|${mysqlFunctions}`, mysqlShows);
 export const isPostgresState = (text: string): boolean =>
   asksForState(text, `${functions}|${postgresFunctions}`, postgresShows);

@@ -92,7 +92,7 @@ const services: Record<string, string | string[]> = {
   'systemctl cat': '+secretive word*',
   'systemctl show': '+secretive -p:word --property:word word*',
   systemctl: [systemctlOptions, `${systemctlOptions} ...`],
-  service: ['initScript (status)', '--status-all!'],
+  service: 'initScript (status)',
   journalctl:
     '-# -ekqrx -b?word -n:count -u:text -t:text -p:word -g:text -o:entries -S:text --no-pager --disk-usage --list-boots --reverse --lines:count --unit:text --priority:word --since:text --until:text --grep:text --output:entries --user',
   loginctl: '--no-pager --no-legend (list-sessions,list-users)?',
@@ -195,7 +195,7 @@ const services: Record<string, string | string[]> = {
   kubectl: '= -n:word --namespace:word ...',
 
   'pm2 list,pm2 ls,pm2 status': '+aided',
-  'pm2 logs': '+aided --nostream! --lines:count --err --out --raw --timestamp item?',
+  'pm2 logs': '+aided +secretive --nostream! --lines:count --err --out --raw --timestamp item?',
   'pm2 describe,pm2 show': '+secretive item',
   pm2: '...',
 

@@ -27,12 +27,10 @@ export function readLook(source: string): Look | null {
 }
 
 /** A program by the arguments that it really gets. What a look has started can look by itself, unless it needs a service. */
-export function readProgram(texts: string[], isStarted = false): (Look & Pick<Reading, 'marks'>) | null {
+export function readProgram(texts: string[], isStarted = false): (Look & Known) | null {
   const known = findProgram(texts, isStarted);
-  if (!known) return null;
-  const { addresses, marks, isFilter, words } = known;
-  const script = `${words.map(isStarted ? quoteForShell : writtenAnew).join(' ')}${isFilter ? '' : ' </dev/null'}`;
-  return { script, addresses, marks };
+  const script = known?.words.map(isStarted ? quoteForShell : writtenAnew).join(' ');
+  return known && { ...known, script: `${script}${known.isFilter ? '' : ' </dev/null'}` };
 }
 
 const writtenAnew = (text: string): string => {
@@ -46,8 +44,9 @@ const firstWords: [program: RegExp, ...words: string[]][] = [
   [/^curl$/, '-q', '--proto-redir', '=https'],
   [/^(mysql|mariadb)/, '--protocol=socket'],
   [/^(arp|chronyc|lsof)$/, '-n'],
+  [/^pip/, '--disable-pip-version-check'],
   // Its users could have put functions in the place of its own.
-  [/^psql$/, '-Xqc', 'set search_path = pg_catalog'],
+  [/^psql$/, '-Xqc', 'set search_path = pg_catalog; set statement_timeout = 60000'],
 ];
 
 interface Known extends Pick<Reading, 'marks' | 'isFilter'> {
@@ -55,28 +54,29 @@ interface Known extends Pick<Reading, 'marks' | 'isFilter'> {
   words: string[];
 }
 
-function findProgram([first = '', ...args]: string[], isStarted: boolean, isAsRoot = false): Known | null {
+function findProgram([first = '', ...args]: string[], isStarted: boolean, starter = ''): Known | null {
   const program = first.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
   // Composing, a shell's function stands in its place: nothing else may start it.
   // Root would do what settings say that belong to somebody else.
-  const text = [program, ...args].join(' ');
-  if (isAsRoot && /^(pg_|pm2|sudo |docker compose)/.test(text)) return null;
+  // In a container nobody knows whether pm2 runs, which would start itself.
+  const text = [starter, program, ...args].join(' ');
+  if (/^((sudo|timeout) (pg_|pm2|sudo |docker compose)|docker pm2)/.test(text)) return null;
   for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
     const addresses = readAddresses(values);
     const started = command
-      ? findProgram(command, isStarted && program !== 'docker', program !== 'docker')
-      : null;
-    if (!addresses || (command ? !started : isStarted && !namesOfServices.test(program))) continue;
+      ? findProgram(command, isStarted && program !== 'docker', program)
+      : { addresses: [], words: [], marks: [], isFilter };
+    if (!addresses || !started || (!command && isStarted && !namesOfServices.test(program))) continue;
     return {
-      addresses: [...addresses, ...heardBy, ...(started?.addresses ?? [])],
+      addresses: [...addresses, ...heardBy, ...started.addresses],
       words: [
         program,
         ...firstWords.flatMap(([name, ...words]) => (name.test(program) ? words : [])),
         ...args.slice(0, args.length - (command?.length ?? 0)),
-        ...(started?.words ?? []),
+        ...started.words,
       ],
-      marks: [...marks, ...(started?.marks ?? [])],
-      isFilter: started?.isFilter ?? isFilter,
+      marks: [...marks, ...started.marks],
+      isFilter: started.isFilter,
     };
   }
   return null;

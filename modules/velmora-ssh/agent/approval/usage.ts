@@ -19,14 +19,11 @@ export interface Value {
   text: string;
 }
 
-interface Usage extends Pick<Reading, 'marks' | 'isFilter' | 'heardBy'> {
+interface Usage {
+  /** What is neither an option nor an operand: "=", "...", "+opens". */
+  marks: string[];
   options: Map<string, Option>;
-  required: string[];
   operands: { kind: string; count: string }[];
-  hasWordOptions: boolean;
-  hasSubcommand: boolean;
-  /** Behind the subcommand the options mean something else. */
-  isStrict: boolean;
 }
 
 interface Option {
@@ -41,27 +38,17 @@ for (const [names, lines] of Object.entries(knownPrograms))
     usages.set(name, [lines, name.includes(' ') ? [] : '+aided --version!'].flat().map(readUsage));
 
 function readUsage(line: string): Usage {
+  const usage: Usage = { marks: [], options: new Map(), operands: [] };
   const tokens = line.split(' ').filter(Boolean);
-  const hasWordOptions = tokens.includes('=');
-  const usage: Usage = {
-    options: new Map(),
-    required: [],
-    operands: [],
-    marks: tokens.filter((token) => token.startsWith('+')).map((token) => token.slice(1)),
-    hasWordOptions,
-    hasSubcommand: tokens.includes('...') || tokens.includes('..'),
-    isStrict: tokens.includes('..'),
-    isFilter: tokens.includes('|'),
-    heardBy: tokens.filter((token) => token.startsWith('@')),
-  };
-  for (const token of tokens.filter((each) => !/^([=|]|@.*|\.{2,3}|\+.+)$/.test(each))) {
+  for (const token of tokens) {
     const option = /^(-[^:?!]+)([:?!]?)(.*)$/.exec(token);
     if (option) {
       const [, name = '', mark = '', kind = ''] = option;
-      const isCluster = !name.startsWith('--') && !hasWordOptions;
+      const isCluster = !name.startsWith('--') && !tokens.includes('=');
       const names = isCluster ? [...name.slice(1)].map((letter) => `-${letter}`) : [name];
       for (const each of names) usage.options.set(each, { kind, mark });
-      if (mark === '!') usage.required.push(...names);
+    } else if (/^([=|]|@.*|\.{2,3}|\+.+)$/.test(token)) {
+      usage.marks.push(token);
     } else {
       const count = /[?*]$/.exec(token)?.[0] ?? '';
       usage.operands.push({ kind: count ? token.slice(0, -1) : token, count });
@@ -81,89 +68,77 @@ export function readArguments(program: string, args: string[], outer?: Usage): R
     const usage = {
       ...own,
       options: new Map([...(outer?.options ?? []), ...own.options]),
-      hasWordOptions: own.hasWordOptions || outer?.hasWordOptions === true,
+      marks: [...own.marks, ...(outer?.marks.includes('=') ? ['='] : [])],
     };
     const found = separate(usage, args);
     if (!found) return [];
-    if (!usage.hasSubcommand) return assign(usage, found);
+    if (!hasSubcommand(usage)) return assign(usage, found);
     const [subcommand, ...rest] = found.operands;
     if (!subcommand) return [];
     const inner = `${program} ${subcommand}`;
     const before = args.slice(0, args.indexOf(subcommand));
-    if (!usage.isStrict) return readArguments(inner, [...before, ...rest], usage);
-    const [outside] = assign({ ...usage, operands: [] }, { ...found, operands: [] });
-    return readArguments(inner, rest, { ...usage, options: new Map() }).flatMap((reading) =>
-      outside ? { ...reading, values: [...outside.values, ...reading.values] } : [],
-    );
+    if (usage.marks.includes('...')) return readArguments(inner, [...before, ...rest], usage);
+    if (!found.values.every(({ kind, text }) => fits(kind, text))) return [];
+    return readArguments(inner, rest, { ...usage, options: new Map() }).map((reading) => ({
+      ...reading,
+      values: [...found.values, ...reading.values],
+    }));
   });
 }
 
+const hasSubcommand = ({ marks }: Usage): boolean => marks.includes('...') || marks.includes('..');
+
 interface Separated {
-  options: { name: string; value: string | null }[];
+  /** Of the options. */
+  names: string[];
+  values: Value[];
   operands: string[];
 }
 
 /** Tells options from operands, as getopt does. Null: one of the options is unknown. */
 function separate(usage: Usage, args: string[]): Separated | null {
-  const found: Separated = { options: [], operands: [] };
+  const found: Separated = { names: [], values: [], operands: [] };
   const takes = (wanted: string) => usage.operands.some(({ kind }) => kind === wanted);
   for (let at = 0; at < args.length; at++) {
     const arg = args[at] as string;
-    if (!arg.startsWith('-') || arg === '-') {
+    if (!arg.startsWith('-') || arg === '-' || takes('anything')) {
       // What stands behind a subcommand or another program is its own affair.
-      if (usage.hasSubcommand || takes('command')) return { ...found, operands: args.slice(at) };
+      if (hasSubcommand(usage) || takes('command')) return { ...found, operands: args.slice(at) };
       found.operands.push(arg);
-    } else if (takes('anything')) {
-      found.operands.push(arg);
-    } else {
-      const last = readOption(usage, arg, found);
-      if (!last) return null;
-      const { kind = '', mark } = usage.options.get(last.name) ?? {};
-      if (last.value !== null || !kind || mark === '?') continue;
-      const next = args[++at];
-      if (next === undefined) return null;
+      continue;
+    }
+    const { names, attached } = readOption(usage, arg);
+    if (!names.every((name) => usage.options.has(name))) return null;
+    found.names.push(...names);
+    const { kind = '', mark } = usage.options.get(names.at(-1) ?? '') ?? {};
+    if (attached !== undefined) found.values.push({ kind, text: attached });
+    else if (kind && mark !== '?') {
+      const text = args[++at];
       // Some version of the program may take no value there: then it would be an option, or one more file.
-      if (/^-(?!\d+[a-z]?$)./i.test(next) && kind !== 'order') return null;
-      last.value = next;
+      if (text === undefined || (/^-(?!\d+[a-z]?$)./i.test(text) && kind !== 'order')) return null;
+      found.values.push({ kind, text });
     }
   }
   return found;
 }
 
-/** Gives the last one of "-abc". */
-function readOption(usage: Usage, text: string, { options }: Separated): Separated['options'][number] | null {
-  const add = (name: string, value: string | null) => {
-    const option = { name, value };
-    options.push(option);
-    return option;
-  };
-  if (/^-\d+$/.test(text) && usage.options.has('-#')) return add('-#', null);
-  if (usage.hasWordOptions || text.startsWith('--')) {
-    if (text.includes('=') && usage.options.has(text)) return add(text, null);
-    const [name = '', ...value] = text.split('=');
-    const known = usage.options.get(name);
-    if (!known || (value.length && (!known.kind || !name.startsWith('--')))) return null;
-    return add(name, value.length ? value.join('=') : null);
+/** "-abc" are three options, "-n5" and "--lines=5" one with its value. */
+function readOption({ options, marks }: Usage, text: string) {
+  if (/^-\d+$/.test(text) && options.has('-#')) return { names: ['-#'], attached: undefined };
+  if (marks.includes('=') || text.startsWith('--')) {
+    const [, name = text, attached] = /^(--[^=]*)=(.*)$/s.exec(text) ?? [];
+    return { names: [name], attached };
   }
-  for (let at = 1; at < text.length; at++) {
-    const name = `-${text[at]}`;
-    const known = usage.options.get(name);
-    if (!known) return null;
-    const rest = text.slice(at + 1);
-    if (known.kind && rest) return add(name, rest);
-    const option = add(name, null);
-    if (!rest) return option;
-  }
-  return null;
+  const letters = [...text.slice(1)];
+  const end = letters.findIndex((letter) => options.get(`-${letter}`)?.kind) + 1 || letters.length;
+  const names = letters.slice(0, end).map((letter) => `-${letter}`);
+  return { names, attached: letters.slice(end).join('') || undefined };
 }
 
 /** Gives each word its kind. The order alone decides, so that nothing can pass for something more harmless. */
-function assign(usage: Usage, { options, operands }: Separated): Reading[] {
-  const given = new Set(options.map(({ name }) => name));
-  if (!usage.required.every((name) => given.has(name))) return [];
-  const values = options.flatMap(({ name, value }) =>
-    value === null ? [] : [{ kind: usage.options.get(name)?.kind ?? '', text: value }],
-  );
+function assign(usage: Usage, { names, values: given, operands }: Separated): Reading[] {
+  if ([...usage.options].some(([name, { mark }]) => mark === '!' && !names.includes(name))) return [];
+  const values = [...given];
   const left = [...operands];
   let command: string[] | null = null;
   for (const { kind, count } of usage.operands) {
@@ -178,8 +153,9 @@ function assign(usage: Usage, { options, operands }: Separated): Reading[] {
     if (count === '?') break;
   }
   if (left.length || !values.every(({ kind, text }) => fits(kind, text))) return [];
-  const { marks, isFilter } = usage;
+  const marks = usage.marks.flatMap((mark) => (mark.startsWith('+') ? mark.slice(1) : []));
+  const heard = usage.marks.filter((mark) => mark.startsWith('@'));
   // One call may be to many pages.
-  const heardBy = [null, ...operands.slice(1)].flatMap(() => usage.heardBy);
-  return [{ values, command, marks, isFilter, heardBy }];
+  const heardBy = [null, ...operands.slice(1)].flatMap(() => heard);
+  return [{ values, command, marks, isFilter: usage.marks.includes('|'), heardBy }];
 }

@@ -33,9 +33,8 @@ export async function attend(
   allowed: AllowedCommand,
   seconds: number,
   signal: AbortSignal,
-  command?: string,
+  command = '',
 ): Promise<Outcome> {
-  let unsent = command;
   /** Null: no connection was there yet. */
   let until: number | null = null;
   /** "Stop" is for all that the turn has begun, also while the model thinks. */
@@ -52,11 +51,10 @@ export async function attend(
       try {
         const outcome = await allowed.host.use(AbortSignal.any([signal, ...left]), (access, either) => {
           line = either;
-          until ??= performance.now() + seconds * 1000;
-          const text = unsent;
           // With the next connection it is only looked for: a command like "reboot" must not begin twice.
-          unsent = undefined;
-          return look(access, allowed.id, secondsTo(until), text);
+          const unsent = until === null ? command : '';
+          until ??= performance.now() + seconds * 1000;
+          return look(access, allowed.id, secondsTo(until), unsent);
         });
         if (outcome.isRunning) return leave(outcome);
         forget(allowed);
@@ -82,7 +80,7 @@ async function look(
   { connection, environment }: HostAccess,
   id: string,
   seconds: number,
-  command = '',
+  command: string,
 ): Promise<Outcome> {
   const words = /\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command;
   const script = `${exportsOf(environment)}${findShell}\n${findFolder}${begin}${watch}`;

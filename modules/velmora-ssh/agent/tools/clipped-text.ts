@@ -18,7 +18,6 @@ export function createClippedText(limit = shownLimit): ClippedText {
   let length = 0;
   let start = '';
   let end = '';
-  let isWhole = true;
   return {
     add(raw) {
       // The kernel has it between the arguments of a program, where blanks tell which of them are secret.
@@ -28,12 +27,10 @@ export function createClippedText(limit = shownLimit): ClippedText {
       start += text.slice(0, fits);
       end += text.slice(Math.max(0, fits));
       // Now and then, as cutting costs more than adding.
-      if (end.length < 4 * kept) return;
-      isWhole = false;
-      end = end.slice(-kept);
+      if (end.length >= 4 * kept) end = end.slice(-kept);
     },
     toString() {
-      if (isWhole) return clip(hideSecrets(start + end), limit);
+      if (length === start.length + end.length) return clip(hideSecrets(start + end), limit);
       // The first line may begin within a secret, and the last one end there.
       const nextLine = end.indexOf('\n') + 1;
       const last = hideSecrets(nextLine < margin ? end.slice(nextLine) : end);

@@ -58,9 +58,7 @@ export async function openDeviceShell(
       shell.line.taken(bytes.length);
       lastOutput = performance.now();
     });
-    const closed = Promise.withResolvers<void>();
     either.addEventListener('abort', shell.close);
-    shell.ended.then(closed.resolve);
     opened.resolve({
       get hasOnlyLooked() {
         return hasOnlyLooked;
@@ -72,7 +70,7 @@ export async function openDeviceShell(
         return /more[^\r\n]*$/i.test(withoutSequences(end));
       },
       screen: async () => hideSecrets(await lastLines(latest)),
-      ended: closed.promise,
+      ended: shell.ended,
       write(text) {
         hasOnlyLooked &&= onlyLooks(text);
         end = '';

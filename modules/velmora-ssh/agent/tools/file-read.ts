@@ -1,39 +1,36 @@
 import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { shownLimit } from './clipped-text.ts';
-import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { createLooks } from './looks.ts';
+import type { HostTool } from './on-host.ts';
 import { findFile, readFile, textOf } from './remote-file.ts';
-import { ChangedMeanwhile, type Outcome, type Tool, ToolFailure } from './tool.ts';
+import { ChangedMeanwhile, type Outcome, ToolFailure } from './tool.ts';
 
 const patienceMs = 20_000;
 
-export function createFileRead(isGlobal: boolean): Tool {
+export function createFileRead(): HostTool {
   const prepareLook = createLooks(patienceMs);
   return {
     name: 'file_read',
     description:
       'Reads a text file on the server. Long files come in parts: the answer says from which line to go on.',
     parameters: {
-      type: 'object',
       properties: {
-        ...hostParameters(isGlobal),
         path: { type: 'string' },
         startLine: { type: 'integer', description: 'Counted from 1.' },
       },
-      required: [...(isGlobal ? ['hostId'] : []), 'path'],
+      required: ['path'],
     },
     async prepare(input, context) {
-      const { hosts, signal } = context;
-      const host = hosts.find(ofHost(input));
-      const startLine = Math.max(1, Math.trunc(input.number('startLine') ?? 1));
+      const { host, signal } = context;
+      const startLine = Math.max(1, Math.trunc(Number(input.optionalText('startLine'))) || 1);
       const asked = input.text('path');
-      const part = `{ tail -n +${startLine} | head -c ${longestPart}; } <${pathForShell(asked)}`;
+      const file = pathForShell(asked);
+      const part = `head -c 0 -- ${file} && tail -n +${startLine} -- ${file} | head -c ${longestPart}`;
       const { finish } = await prepareLook(host, part, context);
       const path = finish ? asked : await findFile(host, asked, signal);
       return {
-        arguments: { ...hostArguments(input, host), path, ...(startLine > 1 && { startLine }) },
-        host,
+        arguments: { path, ...(startLine > 1 && { startLine }) },
         risk: risk(finish ? 'reads' : 'unclear'),
         async run(either) {
           if (finish) {

@@ -2,62 +2,56 @@ import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { shownLimit } from './clipped-text.ts';
 import { riskOfChange } from './file-change.ts';
 import { hideSecrets } from './hide-secrets.ts';
-import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
+import type { HostTool } from './on-host.ts';
 import { readToChange, textOf, writeOver } from './remote-file.ts';
-import { type Tool, ToolFailure } from './tool.ts';
+import { ToolFailure } from './tool.ts';
 
 const longestReplaced = 200_000;
 
-export function createFileWrite(isGlobal: boolean): Tool {
-  return {
-    name: 'file_write',
-    description: `Writes a whole text file on the server, new or in place of an old one. At most ${shownLimit} characters; for changes in a file there is file_edit.`,
-    parameters: {
-      type: 'object',
-      properties: { ...hostParameters(isGlobal), path: { type: 'string' }, content: { type: 'string' } },
-      required: [...(isGlobal ? ['hostId'] : []), 'path', 'content'],
-    },
-    async prepare(input, { hosts, signal }) {
-      const host = hosts.find(ofHost(input));
-      const content = input.text('content');
-      if (content.length > shownLimit) {
-        throw new ToolFailure(
-          `The content is longer than ${shownLimit} characters. Add the rest with file_edit.`,
-        );
-      }
-      const before = await readToChange(host, input.text('path'), signal);
-      const old = before.content ? textOf(before.content) : '';
-      // To look for secrets in megabytes can hold up this process.
-      if (old && old.length > longestReplaced)
-        throw new ToolFailure(
-          `${before.path} is too long to be replaced at once. Change it with file_edit, or delete it first if it shall go.`,
-        );
-      hideSecrets(old ?? '', (secret) => {
-        if (content.includes(secret.trim())) return;
-        throw new ToolFailure(
-          `${before.path} holds secrets that are hidden from you and would be lost. Change it with file_edit, or delete it first if it shall go.`,
-        );
-      });
-      if (old === content && before.content)
-        return {
-          arguments: { ...hostArguments(input, host), path: before.path, content },
-          host,
-          risk: null,
-          run: () => ({ output: `Nothing to change: ${before.path} holds exactly this.` }),
-        };
-      const isKept = old !== null && old.length <= shownLimit;
-      const originalContent = isKept ? old : `[${before.content?.length} bytes that don't fit here]`;
+export const fileWrite: HostTool = {
+  name: 'file_write',
+  description: `Writes a whole text file on the server, new or in place of an old one. At most ${shownLimit} characters; for changes in a file there is file_edit.`,
+  parameters: {
+    properties: { path: { type: 'string' }, content: { type: 'string' } },
+    required: ['path', 'content'],
+  },
+  async prepare(input, { host, signal }) {
+    const content = input.text('content');
+    if (content.length > shownLimit) {
+      throw new ToolFailure(
+        `The content is longer than ${shownLimit} characters. Add the rest with file_edit.`,
+      );
+    }
+    const before = await readToChange(host, input.text('path'), signal);
+    const old = before.content ? textOf(before.content) : '';
+    // To look for secrets in megabytes can hold up this process.
+    if (old && old.length > longestReplaced)
+      throw new ToolFailure(
+        `${before.path} is too long to be replaced at once. Change it with file_edit, or delete it first if it shall go.`,
+      );
+    hideSecrets(old ?? '', (secret) => {
+      if (content.includes(secret.trim())) return;
+      throw new ToolFailure(
+        `${before.path} holds secrets that are hidden from you and would be lost. Change it with file_edit, or delete it first if it shall go.`,
+      );
+    });
+    if (old === content && before.content)
       return {
-        arguments: { ...hostArguments(input, host), path: before.path, content },
-        host,
-        // What the chat doesn't keep would be gone for good.
-        risk: isKept ? riskOfChange(before, content) : risk('grave'),
-        fileDiff: { originalContent, fileExisted: before.content !== null },
-        async run(either) {
-          const more = await writeOver(host, before, content, either);
-          return { output: `Written: ${before.path}${more}` };
-        },
+        arguments: { path: before.path, content },
+        risk: null,
+        run: () => ({ output: `Nothing to change: ${before.path} holds exactly this.` }),
       };
-    },
-  };
-}
+    const isKept = old !== null && old.length <= shownLimit;
+    const originalContent = isKept ? old : `[${before.content?.length} bytes that don't fit here]`;
+    return {
+      arguments: { path: before.path, content },
+      // What the chat doesn't keep would be gone for good.
+      risk: isKept ? riskOfChange(before, content) : risk('grave'),
+      fileDiff: { originalContent, fileExisted: before.content !== null },
+      async run(either) {
+        const more = await writeOver(host, before, content, either);
+        return { output: `Written: ${before.path}${more}` };
+      },
+    };
+  },
+};

@@ -2,7 +2,7 @@ import { generateKeyPairSync } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { worked } from '#lab/fuzz/longest-turn.ts';
 import { createClippedText, shownLimit } from './clipped-text.ts';
-import { hideSecrets } from './hide-secrets.ts';
+import { hideSecrets, secretText } from './hide-secrets.ts';
 
 const { privateKey, publicKey } = generateKeyPairSync('rsa', {
   modulusLength: 2048,
@@ -132,6 +132,43 @@ test.each([
   'disk-management-service-2 task-0123456789abcdef glib-networking-common-2',
 ])('leaves "%s" alone', (text) => expect(hideSecrets(text)).toBe(text));
 
+test.each([
+  '$dbpass = "horses"; $pw == "horses";',
+  'password: "%horses"',
+  'password: horses[x',
+  'password2: 7-horses',
+  'password: |\n  horses',
+  'requirepass horses\r\n',
+  'password: str = "horses"',
+  'const password = process.env.PASSWORD || "horses"',
+  'requests.get(url, auth=("bob", "horses"))',
+  'server.login(sender, "horses")',
+  'mail.setPassword("horses")',
+  'gpg --passphrase horses -c file',
+  '- --requirepass\n  - horses',
+  'echo horses | sudo -S reboot',
+  `proxy_set_header X-Api-Key ${random};`,
+  'token = horses',
+  '{"admin_token": "horses"}',
+  '- name: DB_PASSWORD\n  value: horses',
+  `dns cloudflare ${random}${random}`,
+  'ldap_bind($c, $name, "horses")',
+  `APP_KEY: base64:${random}`,
+  'curl https://hooks.slack.com/services/T0/B0/x1',
+])('a project with "%s" is closed', (text) => expect(text).toMatch(new RegExp(secretText, 'm')));
+
+test('a project that names passwords and holds none is open', () => {
+  const code = `DB_PASSWORD=\${DB_PASSWORD}\npassword: "{{ vault }}"\n$password = '';
+    POSTGRES_PASSWORD_FILE: /run/secrets/db
+    def login(user=None, password=None, **options):
+    password = os.environ['DB_PASSWORD']; hash(password, 12); volumes: ["$PWD:/app"]; you can pass options
+    proxy_pass http://127.0.0.1:3000; # the private key lies elsewhere
+    # METHOD can be "trust", "md5", "password", "scram-sha-256"
+    "SandboxID": "${'0a1b'.repeat(16)}", "SandboxKey": "/run/netns/0a1b",
+    "Env": ["GPG_KEY=${'0A1B'.repeat(10)}", "PHP_SHA256=${'0a1b'.repeat(16)}"]`;
+  expect(code).not.toMatch(new RegExp(secretText, 'm'));
+});
+
 test('hides secrets that the limit cuts, and those that come in pieces', () => {
   for (let before = shownLimit / 2 - 1800; before < shownLimit / 2 + 100; before += 61) {
     const [short, long] = ['x y\n'.repeat(before / 4), 'x y\n'.repeat(9000)];
@@ -171,9 +208,14 @@ test('takes no longer for a text that is made to hold it up', () => {
     'eyJ.',
     'sk-',
     'token:',
-  ])
+    'auth',
+    'curl ',
+  ]) {
     hideSecrets(part.repeat(40_000 / part.length));
+    new RegExp(secretText, 'm').test(part.repeat(100_000 / part.length));
+  }
   hideSecrets(`-----BEGIN PRIVATE KEY-----\n${'a'.repeat(40_000)}!`);
+  new RegExp(secretText, 'm').test(`password${' '.repeat(200_000)}!`);
   hideSecrets(`mysqli.default_pw${' '.repeat(40_000)}!`);
   expect(worked() - start).toBeLessThan(1000);
 });

@@ -31,7 +31,7 @@ const markOf = (kind: string): string => `${markStart}${kind}]`;
 export const holdsHidden = (text: string): boolean => text.includes(markStart);
 
 const passwordHash =
-  /\$(?:[1567y]|2[abxy]|gy|apr1|argon2\w*|scrypt)\$[\w./$=,+-]{16,}|\{S?SHA\d*\}[\w+/=]{20,}/g;
+  /\$(?:[1567y]|2[abxy]|gy|apr1|argon2\w*|scrypt)\$[\w./$=,+-]{16,}|grub\.pbkdf2[\w.]{16,}|\{S?SHA\d*\}[\w+/=]{20,}/g;
 const addressPassword = /((?:\w:\/\/|\w#)[^\s/:@]{0,100}:)([^\s/@]{1,300})(?=@)/g;
 /** Private sources of packages have one in place of a name. */
 const addressToken = /(https?:\/\/)(?=[^\s/:@]{0,300}\d)([^\s/:@]{12,300})(?=:?@)/g;
@@ -42,7 +42,7 @@ const authorization =
   /\b((?:Bearer|Basic|Authorization:(?: ?\w+)?)\s+)(?:(?<=Authorization: (?:Basic|Bearer) )|(?=\S*\d))([\w.~+/-]{12,}=*)/gi;
 /** `DB_PASSWORD=x`, and with a colon in the files of docker compose, but no path and no other variable. */
 const variable =
-  /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD?|SECRET|TOKEN|_KEY(?:_BASE)?|APIKEY)(?:=|: |["']: ?))(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
+  /\b([A-Z0-9_]*(?:PASSWORD|PASSWD|PASSPHRASE|PASS|_PWD?|SECRET|TOKEN|(?<!GPG)_KEY(?:_BASE)?|APIKEY)(?:=|: |["']: ?))(?!["']?(?:[/$<{%[]|(?:true|false|none|null)\b))("[^"\n]{4,}"|'[^'\n]{4,}'|[^\s"';&|]{4,})/g;
 /** Programs set them around names and values, and some logs write them out. */
 const colours = String.raw`(?:(?:\x1b|#033|\^\[|\\u001b)\[[\d;]{0,12}m){0,3}`;
 /** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
@@ -54,8 +54,8 @@ const namedValue = new RegExp(
 /** Where settings of services, mounts and networks, jobs and logs tell a secret, which can be any word. */
 const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]{0,40}`;
 const placesOfSecrets = [
-  String.raw`\bwpa-(?:psk|password)[ \t]+`,
-  String.raw`\bpsk=`,
+  String.raw`\b(?:wpa-(?:psk|password)|secure_link_secret|bindpw)[ \t]+`,
+  String.raw`\b(?:psk|ldapbindpasswd|radiussecrets|ajp:[^\n]{0,100}? secret|action\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey))=`,
   String.raw`(?:^|[ ,;:\t"'-])(?:user(?:name)?=[^\s,]{0,60}[, ])?(?:(?:proxy_)?[Pp]ass(?:word|wd)?|Pwd)=`,
   String.raw`[ ,\t]user(?:name)?=[^\s,%]{1,60}%`,
   String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader \w{3,12}|set \$)[ \t]*${secretName}[ \t]+`,
@@ -64,16 +64,11 @@ const placesOfSecrets = [
   String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
   // Behind what "grep" and "cat -n" put in front of a line, too.
   String.raw`(?:^|[:\t|-])[ \t]{0,40}[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
-  String.raw`\b(?:secure_link_secret|bindpw)[ \t]+`,
   String.raw`\$(?:http|arg|cookie)_${secretName} (?:!?=|!?~\*?) `,
   String.raw`\bsecure_link_md5[ \t]+["'][^"'\n[]{0,200} `,
-  String.raw`\b(?:ldapbindpasswd|radiussecrets)=`,
-  String.raw`\bajp:[^\n]{0,100}? secret=`,
   String.raw`_password_maps = (?:static:|inline:[^}=\n]{1,200}=[ \t]*)`,
   String.raw`\bwsrep_sst_auth[ \t]*=[ \t]*["']?[^:\s"']{1,40}:`,
   String.raw`\bhost=[^\s,]{1,100}(?: \w{1,30}=[^\s,]{0,100}){0,8} password=`,
-  String.raw`\baction\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey)=`,
-  String.raw`\b(?:wireless-key|crypto pw) `,
   String.raw`[?&](?:auth(?:\[\w{0,9}\])?|pass(?:word)?|pwd|[\w-]{0,20}(?:token|secret|key))=`,
   String.raw`:ommysql:(?:[^\s,]{1,100},){3}`,
   String.raw`\btemporary password is generated for [^\s:]{1,60}: `,
@@ -86,8 +81,7 @@ const placesOfSecrets = [
   String.raw`\b(?:openssl enc|ss-?(?:server|local))(?: [^\n|;]{0,200}?)? -k `,
   String.raw`\b(?:sshpass|7za?|7zr|rar|ncftp\w{3}|mongo\w{0,8}|(?:docker|podman) login)(?: [^\n|;]{0,200}?)? -h?p ?`,
   String.raw`\bdefine\( ?["']\w{0,40}(?:PASSWORD|KEY|SECRET|SALT|TOKEN)["'], ?`,
-  String.raw`\b(?:redis|valkey)-cli [^\n|;]{0,200}?-a `,
-  String.raw`\bldap\w{3,8} [^\n|;]{0,200}?-w `,
+  String.raw`\b(?:ldap\w{3,8} [^\n|;]{0,200}?-w|(?:redis|valkey)-cli [^\n|;]{0,200}?-a) `,
   String.raw`\b(?:smbclient|net|lftp)(?: [^\n|;]{0,200}?)? -[Uu] ?[^\s%,]{1,60}[%,]`,
   String.raw`\b(?:ipmitool|mosquitto_\w{3}|zip|sqlcmd) [^\n|;]{0,200}?-P ?`,
   String.raw`[\s"']--?[\w.-]{0,30}(?i:pass|password|passwd|passphrase|secret|token|(?:api|auth|access|secret|master)[_-]?key)[=\s]`,
@@ -98,16 +92,15 @@ const placesOfSecrets = [
   // "A temporary password is provided for this session: x1", or on the next line, behind the name of the service
   String.raw`\b(?i:password) [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*(?:\d|[a-z][A-Z]))(?=\S*[A-Za-z])`,
   String.raw`\b(?:RootPass|Unseal Key(?: \d)?|random(?:ly generated)? password): `,
-  String.raw`\b(?:mysqli\.default_pw|newrelic\.license|tcp_fastopen_key)[\] \t=]*`,
+  String.raw`\b(?:mysqli\.default_pw|newrelic\.license|(?:tcp_)?fastopen_key)[\] \t=]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
-  String.raw`\b(?:snmp-server community|pre-shared-key) `,
+  String.raw`\b(?:stats auth [^\s:]{1,60}:|(?:snmp-server community|rocommunity|pre-shared-key|wireless-key|crypto pw) )`,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
   String.raw`\b(?:hooks\.slack\.com/services|discord\.com/api/webhooks|office\.com/webhook(?:b2)?|afraid\.org/(?:u|dynamic/update\.php))[/?]`,
   String.raw`\becho (?:-n )?(?=["']?[^\s"'|]{4,100}["']? ?\| ?(?:sudo -\w{0,3}S|(?:sudo )?(?:chpasswd|passwd|cryptsetup))\b)`,
   // PHP's complaint about a database that it can't reach, and how programs in Go name one.
   String.raw`(?:->__construct|[cC]onnect\w{0,20})\('[^'\n]{0,100}', '[^'\n]{0,60}', `,
   String.raw`\b[\w-]{1,32}:(?=[^\s:@"']{4,100}@(?:tcp|unix)\()`,
-  'fastopen_key = ',
   // The audit log has whole command lines and all that was typed in hexadecimal digits.
   String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,
 ];
@@ -117,18 +110,21 @@ const toldPassword = new RegExp(
 );
 
 /** Behind a name like "password" it stands for a value that lies elsewhere, or for none. */
-const noValue = String.raw`["'\x60]?(?:\$(?!\{\w+:?-\w)|[<%*{(\[]|(?:true|false|null|none|undefined|yes|no|string|str|int|\d)\b|\w+:\s)|(?:await |new |async |typeof )?(?:[\w$]+\??\.)*[\w$]+[(\[]|(?:config|context|ctx|env|options|opts|os|params|process|props|req|request|self|settings|this)\b`;
+const noValue = String.raw`(?i:(?![^\n]{0,200}(?:\|\||\?\?| or |["'],)[ \t]*["'][^"'\s])(?:["'\x60]?(?:\$(?!\{\w+:?-\w)|<[^>\n]+>|\{\{|%(?:[({]|\w\b)|\*\*|(?:true|false|null|none|undefined|yes|no|string|str|int|\d)(?![\w-]|\s*=\s*["'])|\w+:\s|\/[\w.-]+\/|scram-)|""(?!")|''(?!')|[*{(\[]|(?:await |new |async |typeof )?(?:[\w$]+(?:\??\.|::|->))*[\w$]+[(\[](?=$|[^\n]{0,200}[()[\]{},])|(?:config|context|ctx|env|options|opts|os|params|process|props|req|request|self|settings|this)(?![\w-])))`;
 /**
  * For `look.pl`, which shows settings and a project's text only where no secret stands: a program like "rev" would turn it
  * round before it could be hidden here. So it is stricter, and takes any value behind such a name for one.
  */
 export const secretText = [
-  String.raw`(?i:(?:(?<!no)passw(?:or)?d|passwort|密码|passphrase|psk|secret|credential|requirepass|masterauth|authtok|(?<![a-z])pass|(?<![a-z({$])(?:bind)?pwd?)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*|[ \t]+["']?(?=\S{3,99}$))(?!${noValue})\S{3})`,
-  String.raw`(?i:(?:(?<!gpg_)key|private|token|salt)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*)(?!${noValue})["']?[\w+/=-]{16})`,
-  String.raw`(?i:(?:login|connect\w*|mysqli?|pdo|pool|auth\w*)\([^()\n]*["'][^"'\n]*["'],\s*["'])`,
-  String.raw`\b(?:mysql\w*|mariadb\w*|sshpass|redis-cli|ldap\w+|curl|wget|smbclient|lftp)\b[^\n]*\s(?:-[pawuU]|--(?:user|password)\b)`,
-  String.raw`["'](?=(?:[^\d"']*\d){4})(?=[^"']*[A-Za-z])[\w+/=]{24,}["']`,
-  String.raw`://(?!git@)[^/\s]*@|(?i:private key)|(?:^|,)environment="`,
+  // The others take too long for a whole project.
+  String.raw`\b(?=\w)(?:${placesOfSecrets.filter((place) => place.startsWith('\\b')).join('|')})["']?(?!${noValue})[^\s"',;]{4}`,
+  String.raw` --?[\w-]{0,20}(?:pass|secret|token)\w*(?:=|\s+(?:- )?)(?!-|${noValue})["']?[^\s"',;]{4}`,
+  passwordHash.source,
+  String.raw`(?i:(?=[a-dimpst密])(?:(?<!no|by)(?<!com)pass(?:w(?:or)?[dt]|phrase|(?<!(?:gi|xy|pc)_pass))|密码|psk|secret|(?<!load)credential|masterauth|authtok|(?:api|auth|access(?!key)|admin|bot|internal)[._-]?(?:key|token)|(?<=^)token|(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?)s?(?:\d|_\w{1,9})?(?:["'\])]{0,3}\s*(?:={1,3}>?|:(?: ?[|>]-?$)?|value:)\s*|["'],\s*|[ \t]+["']?(?=\S{3,99}\s*$))(?!${noValue})\S{3})`,
+  String.raw`(?i:(?:(?<!gpg_)key(?:_base)?|private|token|salt)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*)(?!${noValue})["']?(?:base64:)?[\w+/=-]{16})`,
+  String.raw`(?i:(?:(?:login|mysqli?(?:_connect)?|pdo|(?:ldap|simple)_bind\w{0,9})\([^()\n]*|(?:connect\w{0,20}|credentials?|pool|auth\w{0,20})=?\([^()\n]*["'][^"'\n]*["']),\s*["']|set_?pass\w{0,9}\(["'])`,
+  String.raw`(?<!I[dD]": )(?<!hash": )["'](?!/|GPG_|\w*SHA)(?=(?:[^\d"']*\d){4})(?=[^"']*[A-Za-z])[\w+/=]{24,}["']`,
+  String.raw`://(?!git@)[^/\s]*@|PRIVATE KEY|[ \t](?=(?:[A-Za-z]*\d){4})(?=\w*[a-z])(?=\w*[A-Z])\w{32,99}$|Static key|(?:^|,)environment="|(?i:authorization[:,\s"']{1,4}basic \w{6}|bearer (?=\S*\d)[\w.~+/-]{12})`,
   knownTokens.source,
 ].join('|');
 

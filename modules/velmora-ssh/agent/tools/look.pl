@@ -3,7 +3,7 @@
 # and hands over, so neither a link nor a race leads to another file. At the first other thing the command ends, and a line
 # behind the token says why: then the user is asked for the real run.
 #
-# Landlock stands behind that: whatever gets past this process can still write nothing, and reads programs only.
+# Landlock stands behind that: whatever gets past this process can still write nothing, and reads programs and "/etc" only.
 #
 # What needs a service or root's rights can't look in here. Where such a program starts, Velmora hears the arguments that it
 # has really got. If it knows that they only look, the program runs outside, written anew as it was understood, and the
@@ -142,11 +142,10 @@ if (!$shell) {
   my $all = (1 << ($version >= 5 ? 16 : $version >= 3 ? 15 : $version >= 2 ? 14 : 13)) - 1;
   my $rules = pack 'QQQ', $all, $version >= 4 ? 3 : 0, $version >= 6 ? 3 : 0;
   my $set = $must->(syscall 444, $rules, $version >= 6 ? 24 : $version >= 4 ? 16 : 8, 0);
-  for (qw(/ /usr /bin /sbin /lib /lib32 /lib64 /etc)) {
+  for (qw(/ /usr /bin /sbin /lib /lib32 /lib64 /etc/needrestart /etc/update-motd.d)) {
     opendir my $folder, $_ or next;
     # Names, and of programs also to read and to start them
-    my $rule = pack 'Ql', $_ eq '/' ? 0b1000 : $_ eq '/etc' ? 0b1001 : 0b1101, fileno $folder;
-    $must->(syscall 445, $set, 1, $rule, 0);
+    $must->(syscall 445, $set, 1, my $rule = pack('Ql', $_ eq '/' ? 0b1000 : 0b1101, fileno $folder), 0);
   }
   # Root may look into closed folders, and has no other power left.
   if (!$>) { $_ == 2 or syscall $prctl, 24, $_, 0, 0, 0 for 0 .. 63 }
@@ -160,14 +159,13 @@ if (!$shell) {
   exit 126;
 }
 # Seconds of work: a signal doesn't break into a long comparison.
-my $seconds = pack 'QQ', 60, 90;
-syscall $prlimit, 0, 0, $seconds, 0;
+syscall $prlimit, 0, 0, my $seconds = pack('QQ', 60, 90), 0;
 sysread $reader, my $number, 4;
 my $listener = unpack 'l', $number;
 explain('cannot') if $listener < 0;
 open my $questions, '+<&=', $listener or explain('cannot');
 
-sub contentOf { open my $file, '<', $_[0] or return ''; return join '', <$file> }
+sub contentOf { open my $file, '<', $_[0] or return ''; read $file, my $text, 1_000_000; return $text }
 sub sessionOf { return contentOf("/proc/$_[0]/stat") =~ /.*\) \S+ \S+ \S+ (\d+)/s ? $1 : 0 }
 sub processes { return grep { sessionOf($_) == $shell } map { m{(\d+)} } glob '/proc/[0-9]*' }
 my %outside;
@@ -224,7 +222,7 @@ sub pathOf {
 sub find { my ($path, $flags) = @_; sysopen(my $file, $path, $onlyPath | $flags) or return; return ($file, readlink '/proc/self/fd/' . fileno $file) }
 sub programOf { return readlink("/proc/$_[0]/exe") // '' }
 sub nameOf { my ($path, $flags) = @_; my ($folder, $rest) = $path =~ m{^(.*)/+([^/]+)/*$}s; return (find($path, $flags))[1] // (defined $rest ? (nameOf($folder, 0) . "/$rest") =~ tr{/}{}sr : $path) }
-my $interpreters = qr{/(\w*sh|make|git|perl|python[\d.]*|node|php[\d.]*)$};
+my $interpreters = qr{/(\w*sh|make|git|java|(perl|python|node|php|ruby|lua)[\d.]*)$};
 # The question says so if somebody else owns it, or any user may change it. Of something new its folder counts.
 sub about {
   my ($does, $path, $program, $flags) = @_;
@@ -298,7 +296,7 @@ sub isOpen {
   my $isData = programOf($pid) !~ $interpreters;
   if ($name =~ $openTexts && ($name =~ m{^/etc/} || $isData || $isOurs && isItsName($name, $path))) {
     my $text = $beginning->(300_001);
-    return length $text <= 300_000 && $text !~ /\A\x7fELF|$secretText/mo;
+    return length $text <= 300_000 && $text !~ /\0|$secretText/mo;
   }
   # What every user of the server may read of its system is no secret there. A project's files are often open by mistake.
   return 0 if !($isOurs || $isData) || !($mode & 4) || grep { !m{^/(usr|s?bin|lib\w*|etc|boot|(var/)?run(?!/secrets)|var/(lib|cache)/(dpkg|apt))/} } $name, $asked;
@@ -437,7 +435,7 @@ for (;;) {
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
     # It would need the rights of others, or is no program of the system. The interpreter of a script the kernel opens by itself.
-    my $isForeign = sub { $_[0] !~ m{^/(usr|s?bin|lib\w*|etc)/} || (stat $_[0])[4] };
+    my $isForeign = sub { $_[0] !~ m{^/(usr|s?bin|lib\w*|etc/(needrestart|update-motd\.d))/} || (stat $_[0])[4] };
     end(about('starts', $path)) if $file && $isForeign->($name);
     end("acts as another user: $name") if $file && (stat $file)[2] & 06000;
     end("looks into all programs: $name") if $file && $name =~ m{/(lsof|fuser|pwdx)$};

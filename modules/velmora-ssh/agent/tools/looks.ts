@@ -63,10 +63,11 @@ export function createLooks(timeoutMs: number) {
     if (/^(auto|always)$/.test(host.policy ?? policy)) return { finish: null };
     if (changed) return { finish: null, touched: changed };
     const known = unaided.has(host.machine) ? readLook(command) : { addresses: [] };
-    if (!known) return { finish: null };
+    // Nor does anything begin on a server that he may not have meant.
+    if (!known || !hosts.isWanted(host, words)) return { finish: null };
     const { addresses } = known;
     // Then the user is asked first.
-    if (addresses.length || !hosts.isWanted(host, words))
+    if (addresses.length)
       return { finish: (until) => run(host, command, words, until), isFollowed: true, addresses };
     const outcome = run(host, command, words, signal);
     const ended = outcome.then(

@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { isElsewhere, isSpecial, longestPath } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { isLink } from '#modules/velmora-ssh/sftp/attributes.ts';
@@ -16,8 +17,6 @@ export interface RemoteFile {
   isProgram: boolean;
 }
 
-const fromHome = (path: string): string => path.replace(/^~(?=\/|$)/, '.');
-
 /** Where a path really leads to. */
 export async function findFile(host: AgentHost, asked: string, signal: AbortSignal): Promise<string> {
   if (host.isRestricted)
@@ -30,7 +29,7 @@ export async function findFile(host: AgentHost, asked: string, signal: AbortSign
     throw new ToolFailure('This path leads to another machine. Use a command for it.');
   const path = await host.use(signal, async ({ files }) => {
     const sftp = await files.browse();
-    return explained(sftp, asked, sftp.realPath(fromHome(asked)));
+    return explained(sftp, asked, sftp.realPath(asked.replace(/^~(?=\/|$)/, '.')));
   });
   // A change is prepared by reading, which would already do something there.
   if (isSpecial(path)) throw new ToolFailure(`${path} is no plain file. Use a command.`);
@@ -72,20 +71,25 @@ async function isOfStranger(host: AgentHost, path: string, signal: AbortSignal):
 /** That have changed nothing, in one chat. */
 const mostTries = 12;
 const tries = new WeakMap<AgentHost, Map<string, number>>();
-const nameOf = (path: string) => path.replace(/.*\//s, '').normalize('NFKC').toUpperCase();
+
+/** Macs find a file by its name in any case, and snapshots of a disk have it in many folders. */
+function countTry(host: AgentHost, path: string, by: 1 | -1): number {
+  const name = path.replace(/.*\//s, '').normalize('NFKC').toUpperCase();
+  const counts = tries.get(host) ?? new Map<string, number>();
+  const count = (counts.get(name) ?? 0) + by;
+  tries.set(host, counts.set(name, count));
+  return count;
+}
 
 /**
  * Whether a change fits tells something of the file before anybody is asked: with enough tries, letter by letter, all
- * that it holds. Macs find it by its name in any case, and snapshots of a disk have it in many folders.
+ * that it holds.
  */
 export async function readToChange(host: AgentHost, asked: string, signal: AbortSignal): Promise<RemoteFile> {
   const file = await readFile(host, asked, signal);
   if (await isOfStranger(host, file.path, signal))
     throw new ToolFailure(`${file.path} belongs to somebody else, who could change it. Take another name.`);
-  const triesOnHost = tries.get(host) ?? new Map<string, number>();
-  const count = (triesOnHost.get(nameOf(file.path)) ?? 0) + 1;
-  tries.set(host, triesOnHost.set(nameOf(file.path), count));
-  if (count > mostTries)
+  if (countTry(host, file.path, 1) > mostTries)
     throw new ToolFailure(`${mostTries} tries have not changed ${file.path}. Ask the user what to do.`);
   return file;
 }
@@ -115,8 +119,7 @@ export function writeOver(
       },
     });
     // The others still count: a reviewer may let a harmless change pass again and again.
-    const triesOnHost = tries.get(host);
-    triesOnHost?.set(nameOf(before.path), (triesOnHost.get(nameOf(before.path)) ?? 1) - 1);
+    countTry(host, before.path, -1);
     return isSameFile
       ? ''
       : '\nIt is a new file now, without an access list and other names that the old one may have had.';
@@ -124,11 +127,5 @@ export function writeOver(
 }
 
 /** Null for what is no text in UTF-8. */
-export function textOf(content: Buffer): string | null {
-  if (content.includes(0)) return null;
-  try {
-    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(content);
-  } catch {
-    return null;
-  }
-}
+export const textOf = (content: Buffer): string | null =>
+  isUtf8(content) && !content.includes(0) ? content.toString() : null;

@@ -156,10 +156,12 @@ const withFunctions = (script: string): string =>
       leaveStopped('is-active docker.socket', 'docker'),
     /'resolvectl'/.test(script) && leaveStopped('is-enabled systemd-resolved', 'systemd-resolved'),
     /'docker' 'compose'/.test(script) && composeWithoutFiles,
-    // It would send a saved password to whoever listens in its place.
-    /'supervisorctl'/.test(script) && '[ -S /run/supervisor.sock ] || exit 125',
-    /'pm2'/.test(script) &&
-      `pgrep -u "$(id -u)" -f '^PM2 v' >/dev/null || { echo 'To ask pm2 would start it.' >&2; exit 125; }`,
+    // They would send a saved password to whoever listens in place of their service.
+    /'supervisorctl'/.test(script) && 'grep -qs "^serverurl=unix:///var/" /etc/supervisor/*.conf || exit 125',
+    /'(mysql|mariadb)/.test(script) &&
+      'stat -c %U /tmp/mysql.sock 2>&1 | grep -vwE "root|mysql|stat" && exit 125',
+    // To ask it would start it. Programs of others can have that name, too.
+    /'pm2'/.test(script) && 'grep -qs "^PM2 v" "/proc/$(cat ~/.pm2/pm2.pid)/cmdline" || exit 125',
     ...[...script.matchAll(/('sudo' [^;|&]*)?'kubectl' /g)].map(([, as = '']) => as + leaveDoubtfulCluster),
     script,
   ]

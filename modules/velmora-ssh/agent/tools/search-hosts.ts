@@ -1,7 +1,7 @@
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { hideSecrets } from './hide-secrets.ts';
-import { explanation, explanationOf } from './host-arguments.ts';
+import { explanation } from './on-host.ts';
 import type { Tool } from './tool.ts';
 
 const most = 50;
@@ -20,7 +20,7 @@ export function createSearchHosts(hosts: ReadonlyMap<string, AIGlobalHost>): Too
       const keyword = input.optionalText('keyword')?.trim().slice(0, longestKeyword);
       const groupId = input.optionalText('groupId')?.trim();
       return {
-        arguments: { ...(keyword && { keyword }), ...(groupId && { groupId }), ...explanationOf(input) },
+        arguments: { ...(keyword && { keyword }), ...(groupId && { groupId }) },
         risk: risk('reads'),
         run() {
           const words = (keyword ?? '').toLowerCase().split(/\s+/).filter(Boolean);

@@ -1,66 +1,53 @@
 import { type Risk, risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { type DeviceShell, isKey, onlyLooks, openDeviceShell } from './device-shell.ts';
-import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
-import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
+import type { HostTool } from './on-host.ts';
+import { ChangedMeanwhile, ToolFailure } from './tool.ts';
 
 const longestInput = 16_000;
 
 /** Shells of the agent's own, one a host. They end with the agent session. */
-export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
+export function createShellIO(ended: AbortSignal): HostTool {
   const shells = new Map<AgentHost, DeviceShell>();
-
-  const openOn = async (host: AgentHost, signal: AbortSignal) => {
-    const shell = await openDeviceShell(host, ended, signal);
-    shells.set(host, shell);
-    shell.ended.finally(() => shells.get(host) === shell && shells.delete(host));
-    return shell;
-  };
-
   return {
     name: 'shell_io',
     description:
       'An interactive shell of your own on a server, for network devices and programs that ask questions. "open" it first, then "write" what you would type, with \\n or \\r for Enter; the answer is what the device says then. "read" gives what has come since. It closes by itself with the chat. For plain commands on Linux use terminal_execute.',
     parameters: {
-      type: 'object',
       properties: {
-        ...hostParameters(isGlobal),
         action: { type: 'string', enum: ['open', 'read', 'write', 'close'] },
         input: { type: 'string', description: 'For "write": sent as it stands, control characters too.' },
       },
-      required: [...(isGlobal ? ['hostId'] : []), 'action'],
+      required: ['action'],
     },
-    async prepare(input, { hosts }) {
-      const host = hosts.find(ofHost(input));
+    async prepare(input, { host }) {
       const action = input.text('action');
-      const shell = shells.get(host);
-      const known = { ...hostArguments(input, host), action };
       const isFollowed = true;
-      const findShell = () => {
-        const open = shells.get(host);
-        if (!open) throw new ToolFailure('No shell is open on this host. Open one first.');
-        return open;
-      };
+      const shell = shells.get(host);
       if (action === 'open') {
-        const run = async (signal: AbortSignal) => ({
-          output: await (shells.get(host) ?? (await openOn(host, signal))).answer(signal),
-        });
+        const run = async (signal: AbortSignal) => {
+          const opened = shell ?? (await openDeviceShell(host, ended, signal));
+          shells.set(host, opened);
+          opened.ended.then(() => shells.delete(host));
+          return { output: await opened.answer(signal) };
+        };
         // The user's start-up files may lead right into his tmux, with all that it shows.
-        return { arguments: known, host, risk: risk(shell ? 'reads' : 'grave'), isFollowed, run };
+        return { arguments: { action }, risk: risk(shell ? 'reads' : 'grave'), isFollowed, run };
       }
+      if (!shell) throw new ToolFailure('No shell is open on this host. Open one first.');
       if (action === 'read') {
-        const run = async (signal: AbortSignal) => ({ output: await findShell().answer(signal) });
-        return { arguments: known, host, risk: risk('reads'), isFollowed, run };
+        const run = async (signal: AbortSignal) => ({ output: await shell.answer(signal) });
+        return { arguments: { action }, risk: risk('reads'), isFollowed, run };
       }
+      const screen = await shell.screen();
       if (action === 'close') {
         const run = () => {
-          shells.get(host)?.close();
+          shell.close();
           return { output: 'Closed.' };
         };
         // Half an upgrade can be worse than none. Behind the prompt of a server, too, jobs may go on that end with it.
-        const isIdle = !shell || shell.hasOnlyLooked || (host.isRestricted && shell.isAtPrompt);
-        const shown = isIdle ? known : { ...known, screen: await shell.screen() };
-        return { arguments: shown, host, risk: risk(isIdle ? 'reads' : 'grave'), isFollowed, run };
+        const isIdle = shell.hasOnlyLooked || (host.isRestricted && shell.isAtPrompt);
+        return { arguments: { action, screen }, risk: risk(isIdle ? 'reads' : 'grave'), isFollowed, run };
       }
       if (action !== 'write') throw new ToolFailure('The action is one of open, read, write and close.');
       const text = input.text('input');
@@ -71,25 +58,22 @@ export function createShellIO(isGlobal: boolean, ended: AbortSignal): Tool {
           'Such a key may bring text that the user has not seen. Type it without Enter, and Enter in a step of its own.',
         );
       const judged = judgeInput(text, host, shell);
-      const screen = await shell?.screen();
       return {
-        arguments: { ...known, input: text, ...(screen && { screen }) },
-        host,
+        arguments: { action, input: text, screen },
         risk: judged,
         isFollowed,
         async run(signal) {
-          const open = findShell();
           // By now "y" may answer another question. What leaves a program that goes on is always right.
           const isOther =
             judged.level === 'reads'
-              ? judgeInput(text, host, open).level !== 'reads'
-              : text !== '\x03' && !isKey(text) && screen !== (await open.screen());
+              ? judgeInput(text, host, shell).level !== 'reads'
+              : text !== '\x03' && !isKey(text) && screen !== (await shell.screen());
           if (isOther) throw new ChangedMeanwhile();
           signal.throwIfAborted();
           // What it starts may go on for long after the answer.
-          signal.addEventListener('abort', open.close);
-          open.write(text);
-          return { output: await open.answer(signal) };
+          signal.addEventListener('abort', shell.close);
+          shell.write(text);
+          return { output: await shell.answer(signal) };
         },
       };
     },
@@ -104,7 +88,7 @@ const mayBringText = (text: string): boolean =>
  * What a key does depends on what the device shows, which the rules can't know. Only looking at the state of a
  * network device is free, in a shell where nothing else was typed.
  */
-function judgeInput(text: string, host: AgentHost, shell?: DeviceShell): Risk {
-  const isFree = host.isRestricted && shell?.hasOnlyLooked && onlyLooks(text);
+function judgeInput(text: string, host: AgentHost, shell: DeviceShell): Risk {
+  const isFree = host.isRestricted && shell.hasOnlyLooked && onlyLooks(text);
   return risk(isFree && (isKey(text) ? shell.isLeafing : shell.isAtPrompt) ? 'reads' : 'grave');
 }

@@ -1,27 +1,25 @@
 import { judgeUnclear } from '#modules/velmora-ssh/agent/approval/judge-unclear.ts';
 import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { attend } from './allowed-command.ts';
-import { hostArguments, hostParameters, ofHost } from './host-arguments.ts';
 import { createLooks } from './looks.ts';
-import { type Tool, ToolFailure } from './tool.ts';
+import type { HostTool } from './on-host.ts';
+import { ToolFailure } from './tool.ts';
 
 /** What a person can still look through. */
 const longestCommand = 16_000;
 
-export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): Tool {
+export function createTerminalExecute(timeoutSecs: number): HostTool {
   const prepareLook = createLooks(timeoutSecs * 1000);
   return {
     name: 'terminal_execute',
     description: `Runs a shell command on the server, in the background and without a terminal or input, and gives its output with what it says about errors. After ${timeoutSecs} seconds a mere look is ended; anything else goes on, and terminal_wait waits for it. Each call begins in the home directory.`,
     parameters: {
-      type: 'object',
-      properties: { ...hostParameters(isGlobal), command: { type: 'string' } },
-      required: [...(isGlobal ? ['hostId'] : []), 'command'],
+      properties: { command: { type: 'string' } },
+      required: ['command'],
     },
     async prepare(input, context) {
-      const { hosts, executionId } = context;
+      const { host, executionId } = context;
       const command = input.text('command');
-      const host = hosts.find(ofHost(input));
       if (host.isRestricted)
         throw new ToolFailure('This host takes no commands. Use its shell with shell_io.');
       if (!command.trim()) throw new ToolFailure('The command is empty.');
@@ -30,8 +28,7 @@ export function createTerminalExecute(timeoutSecs: number, isGlobal: boolean): T
       }
       const { finish, touched, isFollowed, addresses = [] } = await prepareLook(host, command, context);
       return {
-        arguments: { ...hostArguments(input, host), command, ...(touched && { touched }) },
-        host,
+        arguments: { command, ...(touched && { touched }) },
         risk: finish ? risk('reads', { addresses }) : judgeUnclear(command, touched),
         ...(isFollowed && { isFollowed }),
         run: finish ?? ((until) => attend({ host, id: executionId }, timeoutSecs, until, command)),

@@ -1,5 +1,4 @@
 import { attend } from './allowed-command.ts';
-import { hostArguments } from './host-arguments.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
 /** Once a model has decided to wait, each further call only costs. */
@@ -24,7 +23,7 @@ export function createTerminalWait(timeoutSecs: number): Tool {
       const { hostId, command } = run.arguments;
       const host = hosts.find({ hostId, sessionId: undefined });
       return {
-        arguments: { ...hostArguments(input, host), command, commandId },
+        arguments: { command, commandId },
         host,
         risk: null,
         run: (signal) => attend({ host, id: commandId }, seconds, signal),

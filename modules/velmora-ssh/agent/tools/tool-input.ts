@@ -4,8 +4,6 @@ import { ToolFailure } from './tool.ts';
 export interface ToolInput {
   text(name: string): string;
   optionalText(name: string): string | undefined;
-  number(name: string): number | undefined;
-  isTrue(name: string): boolean;
   value(name: string): unknown;
 }
 
@@ -16,7 +14,7 @@ export function readToolInput(json: string): ToolInput {
   const values = readObject(json);
   const optionalText = (name: string) => {
     const value = values[name];
-    if (typeof value === 'number') return String(value);
+    if (/^(number|boolean)$/.test(typeof value)) return String(value);
     if (typeof value !== 'string') return undefined;
     if (value.length > longestText) throw new ToolFailure(`The argument "${name}" is too long.`);
     return value;
@@ -28,11 +26,6 @@ export function readToolInput(json: string): ToolInput {
       if (value === undefined) throw new ToolFailure(`The argument "${name}" is missing.`);
       return value;
     },
-    number(name) {
-      const value = Number(values[name] ?? Number.NaN);
-      return Number.isFinite(value) ? value : undefined;
-    },
-    isTrue: (name) => values[name] === true || values[name] === 'true',
     value: (name) => values[name],
   };
 }

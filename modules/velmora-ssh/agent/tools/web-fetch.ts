@@ -2,7 +2,7 @@ import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { fetchPage, type Network, readWebAddress } from '#modules/velmora-ssh/agent/web/fetch-page.ts';
 import { pageText } from '#modules/velmora-ssh/agent/web/page-text.ts';
 import { clip } from './clipped-text.ts';
-import { explanation, explanationOf } from './host-arguments.ts';
+import { explanation } from './on-host.ts';
 import { type Tool, ToolFailure } from './tool.ts';
 
 const timeMs = 30_000;
@@ -19,7 +19,7 @@ export function createWebFetch(network: Network): Tool {
     prepare(input) {
       const url = readWebAddress(input.text('url').trim()).href;
       return {
-        arguments: { url, ...explanationOf(input) },
+        arguments: { url },
         // An address can carry away what a model knows, so it has to be the user's own.
         risk: risk('reads', { addresses: [url] }),
         async run(signal) {

@@ -1,0 +1,51 @@
+import type { ToolContext as PlaceAndReason } from '#contract/ssh/agent-tools.ts';
+import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import type { Step, Tool, ToolContext } from './tool.ts';
+import type { ToolInput } from './tool-input.ts';
+
+/** A tool that works on a server. Which one is found here, for all of them. */
+export interface HostTool {
+  name: string;
+  description: string;
+  /** Beside the server and the reason. */
+  parameters: { properties: object; required: string[] };
+  prepare(input: ToolInput, context: ToolContext & { host: AgentHost }): Promise<Step> | Step;
+}
+
+export const explanation = {
+  type: 'string',
+  description: 'One short sentence for the user: what this is for. In his language.',
+};
+
+export const onHost = (tool: HostTool, isGlobal: boolean): Tool => ({
+  ...tool,
+  parameters: {
+    type: 'object',
+    properties: {
+      ...(isGlobal
+        ? { hostId: { type: 'string', description: 'From search_hosts or from a mention.' } }
+        : { sessionId: { type: 'string', description: 'Of this terminal.' } }),
+      explanation,
+      ...tool.parameters.properties,
+    },
+    required: [...(isGlobal ? ['hostId'] : []), ...tool.parameters.required],
+  },
+  async prepare(input, context) {
+    const host = context.hosts.find(ofHost(input));
+    return { host, ...(await tool.prepare(input, { ...context, host })) };
+  },
+});
+
+export const ofHost = (input: ToolInput) => ({
+  hostId: input.optionalText('hostId'),
+  sessionId: input.optionalText('sessionId'),
+});
+
+/** The host as it is known here: what a model calls it must not decide what the user approves. */
+export function placeAndReason(input: ToolInput, host?: AgentHost): PlaceAndReason {
+  const reason = input.optionalText('explanation')?.trim();
+  return {
+    ...(host && { hostId: host.id, hostName: host.name }),
+    ...(reason && { explanation: reason.slice(0, 500) }),
+  };
+}

@@ -4,6 +4,7 @@ import { StringDecoder } from 'node:string_decoder';
 import { namesOfServices } from '#modules/velmora-ssh/agent/approval/known-programs.ts';
 import { openFiles, openTexts, secretNames } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
 import { createClippedText } from './clipped-text.ts';
@@ -53,7 +54,6 @@ export async function runLook(
   const output = createClippedText();
   const channel = await connection.exec(cleanly(judge ? '/usr/bin/perl -' : '/bin/sh', script));
   const { promise, resolve, reject } = Promise.withResolvers<Outcome>();
-  const cancel = () => reject(signal.reason);
   const tellsPasswords = async (line: string) => {
     const { output, timedOut } = await runLook(access, line, timeoutMs, signal);
     return timedOut || holdsHidden(output) || tellsSecret.test(output) || output.includes(' left out ...]');
@@ -110,14 +110,12 @@ export async function runLook(
     rest = all.slice(end);
     add(all.slice(0, end));
   });
-  signal.addEventListener('abort', cancel);
-  if (signal.aborted) cancel();
-  else channel.write(judge ? inPerl(script, environment, token, timeoutMs) : launcher(script, environment));
+  if (!signal.aborted)
+    channel.write(judge ? inPerl(script, environment, token, timeoutMs) : launcher(script, environment));
   try {
-    return await promise;
+    return await unlessAborted(signal, promise);
   } finally {
     clearTimeout(timer);
-    signal.removeEventListener('abort', cancel);
     // Ends what still runs.
     channel.close();
   }

@@ -41,22 +41,18 @@ export async function reviewStep(
   const start = performance.now();
   const limit = AbortSignal.timeout(timeoutMs);
   const either = AbortSignal.any([signal, limit]);
-  const text = JSON.stringify({ userMessages: newest(userTexts), step }, null, 1);
-  const question = { system: instructions, tools: [], turns: [{ role: 'user' as const, text }] };
-  let requestCount = 0;
+  const asked = JSON.stringify({ userMessages: newest(userTexts), step }, null, 1);
+  const question = { system: instructions, tools: [], turns: [{ role: 'user' as const, text: asked }] };
+  let requestCount = 1;
   try {
-    const answer = await withRetries(
+    const { text, usage } = await withRetries(
       retries,
       either,
-      () => {},
-      () => {
-        requestCount++;
-        return askModel(access, question, () => {}, either);
-      },
+      () => requestCount++,
+      () => askModel(access, question, () => {}, either),
     );
-    const { usage } = answer;
     return {
-      ...readVerdict(answer.text),
+      ...readVerdict(text),
       usage: {
         inputTokens: usage?.input ?? 0,
         outputTokens: usage?.output ?? 0,

@@ -8,9 +8,7 @@ export interface HostContext extends ToolContext {
 }
 
 /** A tool that works on a server. Which one is found here, for all of them. */
-export interface HostTool {
-  name: string;
-  description: string;
+export interface HostTool extends Pick<Tool, 'name' | 'description'> {
   /** Beside the server and the reason. */
   parameters: { properties: object; required: string[] };
   prepare(input: ToolInput, context: HostContext): Promise<Step> | Step;

@@ -13,8 +13,6 @@ import { ChangedMeanwhile, type Outcome } from './tool.ts';
 
 /** What start-up files of the user's shell print comes before it. */
 const start = '\x1estart\n';
-/** A program that the command leaves running in the background may hold the channel open. */
-const lingerMs = 500;
 /** Kilobytes, for a program of an expendable command. */
 const mostMemory = 2_000_000;
 /** Seconds of work. Where sudo allows no `pkill`, nothing else ends what a program behind it has started. */
@@ -63,7 +61,6 @@ export async function runLook(
     timeoutMs,
   );
 
-  let exitCode: number | undefined;
   let length = 0;
   const token = randomUUID();
   const message = new RegExp(`\\x1e${token} (\\? )?([^\\n]*)\n`, 'g');
@@ -71,10 +68,10 @@ export async function runLook(
   let rest = '';
   let hasBegun = false;
   let reason: string | undefined;
-  const finish = () => {
+  const finish = (exitCode = killedCode) => {
     output.add(rest);
     if (reason || !hasBegun) reject(new ChangedMeanwhile(reason ?? 'cannot'));
-    else resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
+    else resolve({ output: output.toString(), exitCode });
   };
   const add = (text: string) => {
     hasBegun = true;
@@ -82,14 +79,9 @@ export async function runLook(
     length += text.length;
     if (length > mostOutput) finish();
   };
-  channel.on('exit', (code: number | null) => {
-    exitCode = code ?? killedCode;
-    // Why the kernel's part ended it may come after that, and leaves nothing running that holds the channel open.
-    if (!judge) setTimeout(finish, lingerMs).unref();
-  });
-  channel.on('close', () => {
-    if (exitCode === undefined) reject(new Error('The connection closed while the command ran.'));
-    else finish();
+  channel.on('close', (code: number | null | undefined) => {
+    if (code === undefined) reject(new Error('The connection closed while the command ran.'));
+    else finish(code ?? killedCode);
   });
   channel.on('error', reject);
   collect(channel, add);

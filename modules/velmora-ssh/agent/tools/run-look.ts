@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { StringDecoder } from 'node:string_decoder';
 import { namesOfServices } from '#modules/velmora-ssh/agent/approval/known-programs.ts';
 import { openFiles, openTexts, secretNames } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
@@ -231,11 +230,9 @@ const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|
 `;
 
 function collect(stream: NodeJS.ReadableStream, add: (text: string) => void): void {
-  const decoder = new StringDecoder('utf8');
   /** Null once the command has begun. */
   let before: string | null = '';
-  stream.on('data', (bytes: Buffer) => {
-    const text = decoder.write(bytes);
+  stream.setEncoding('utf8').on('data', (text: string) => {
     if (before === null) return add(text);
     before = (before + text).slice(-100_000);
     const at = before.indexOf(start);

@@ -21,7 +21,6 @@ const clientOptions = '= -servername:address -showcerts -connect!';
  *     -n:count          an option with a value, attached or behind it: "-n5", "-n 5", "--lines=5"
  *     --color?word      the value can only be attached
  *     -c!count  -b!     must be there
- *     --watch=false     with just this value, attached
  *     word  word?  word*  (on,off)    the other arguments in their order, by kind (value-kinds.ts) or literally;
  *                       behind one that is left out nothing else may stand
  *     command           starts what stands behind its own words, which has to be known, too

@@ -386,6 +386,6 @@ test('takes no words from the name of a host that the user mentions', () => {
     '['.repeat(50_000),
   ]);
   expect(spoken.admitAddress('https://evil.example/x')).toBe(false);
-  expect(spoken.mention({ id: '7', name: '' })).toBe(true);
+  expect(spoken.mention({ id: '7', name: '', address: '', groupIds: [] })).toBe(true);
   expect(spoken.texts[0]).not.toContain(' see ');
 });

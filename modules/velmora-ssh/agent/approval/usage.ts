@@ -1,5 +1,5 @@
 import { knownPrograms } from './known-programs.ts';
-import { fits, isKind } from './value-kinds.ts';
+import { fits } from './value-kinds.ts';
 
 /** What the arguments of a known program mean by one line of the table. */
 export interface Reading {
@@ -54,9 +54,6 @@ function readUsage(line: string): Usage {
       usage.operands.push({ kind: count ? token.slice(0, -1) : token, count });
     }
   }
-  const kinds = [...usage.options.values(), ...usage.operands].map(({ kind }) => kind);
-  const unknown = kinds.find((kind) => kind && !isKind(kind));
-  if (unknown) throw new Error(`No such kind of value: ${unknown}`);
   return usage;
 }
 

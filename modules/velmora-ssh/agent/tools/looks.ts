@@ -57,9 +57,9 @@ async function run(command: string, timeoutMs: number, { host, words }: HostCont
     const admits = (each: string) => words.admitAddress(host.machine.startsWith(`${each}:`) ? '@3' : each);
     if (!found?.addresses.every(admits)) return '';
     // Its project's files it reads in there, and tells only what it is asked for.
-    if (found.marks.includes('opens')) return program[0] === 'git' ? 'trusted' : '';
+    if (found.marks.includes('+opens')) return program[0] === 'git' ? 'trusted' : '';
     const script = launchedOutside(found.script);
-    return found.marks.includes('secretive') && (await tellsPasswords(script)) ? '!shows passwords' : script;
+    return found.marks.includes('+secretive') && (await tellsPasswords(script)) ? '!shows passwords' : script;
   };
   const isAided = !unaided.has(host);
   const script = isAided ? command : (known?.script ?? '');

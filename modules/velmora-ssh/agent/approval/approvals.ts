@@ -1,12 +1,11 @@
 import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import type { ApprovalReview } from '#contract/ssh/agent-tools.ts';
-import type { AgentHost, AgentHosts } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import type { AgentHosts } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import type { Step } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import { decide } from './decide.ts';
 import { type Reviewer, reviewStep } from './review-step.ts';
-import type { RiskLevel } from './risk.ts';
 import { plainName, type UserWords } from './user-words.ts';
 
 /** Decides about the steps of one agent session, and waits for the user where it must. */
@@ -45,7 +44,7 @@ export function createApprovals(): Approvals {
   const waiting = new Map<string, (answer: string | null) => void>();
   const oneByOne = createLimit(1);
   /** The commands approved for good, with the level that each had: it may have come to do something worse. */
-  const remembered = new Map<AgentHost, Map<string, RiskLevel>>();
+  const remembered = new Set<string>();
   const changedMachines = new Set<string>();
 
   const approvals: Approvals = {
@@ -53,8 +52,9 @@ export function createApprovals(): Approvals {
       const { step, words, report } = wish;
       const { host, risk } = step;
       if (!risk) return 'run';
-      const command = 'command' in step.arguments ? String(step.arguments.command) : null;
-      if (command && host && remembered.get(host)?.get(command) === risk.level) return 'run';
+      const { command } = step.arguments as { command?: string };
+      const known = host && command && [host.machine, host.id, risk.level, command].join('\n');
+      if (known && remembered.has(known)) return 'run';
       const decision = decide(host?.policy ?? wish.policy, risk, {
         words,
         isHostWanted: !host || wish.hosts.isWanted(host, words),
@@ -64,7 +64,7 @@ export function createApprovals(): Approvals {
         if (host && risk.level !== 'reads') {
           changedMachines.add(host.machine);
           // What the user has approved for good may do something else from now on.
-          for (const other of remembered.keys()) if (other.machine === host.machine) remembered.delete(other);
+          for (const each of remembered) if (each.startsWith(`${host.machine}\n`)) remembered.delete(each);
         }
         return 'run';
       };
@@ -84,9 +84,7 @@ export function createApprovals(): Approvals {
       }
       await wish.mayAsk();
       const answer = await approvals.ask(wish.attemptId, () => report('awaiting_approval'), signal);
-      if (answer === always && command && host) {
-        remembered.set(host, (remembered.get(host) ?? new Map()).set(command, risk.level));
-      }
+      if (answer === always && known) remembered.add(known);
       return answer === null ? 'rejected' : 'run';
     },
     ask: (id, show, signal) =>

@@ -66,21 +66,20 @@ export async function runLook(
   /** What may be the beginning of one. */
   let rest = '';
   let hasBegun = false;
-  let reason: string | undefined;
-  const finish = (exitCode = killedCode) => {
+  const finish = (exitCode: number | null) => {
     output.add(rest);
-    if (reason || !hasBegun) reject(new ChangedMeanwhile(reason ?? 'cannot'));
-    else resolve({ output: output.toString(), exitCode });
+    if (hasBegun) resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
+    else reject(new ChangedMeanwhile('cannot'));
   };
   const add = (text: string) => {
     hasBegun = true;
     output.add(text);
     length += text.length;
-    if (length > mostOutput) finish();
+    if (length > mostOutput) finish(null);
   };
   channel.on('close', (code: number | null | undefined) => {
     if (code === undefined) reject(new Error('The connection closed while the command ran.'));
-    else finish(code ?? killedCode);
+    else finish(code);
   });
   channel.on('error', reject);
   collect(channel, add);
@@ -90,10 +89,7 @@ export async function runLook(
         const program = Buffer.from(told, 'hex').toString().split('\0');
         const answer = (script: string) => channel.write(`${Buffer.from(script).toString('hex')}\n`);
         judge?.(program, tellsPasswords).then(answer, () => answer(''));
-      } else {
-        reason = told;
-        finish();
-      }
+      } else reject(new ChangedMeanwhile(told));
       return '';
     });
     const last = all.lastIndexOf('\x1e');

@@ -11,7 +11,7 @@ import type {
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { createTools } from './agent-tools.ts';
-import { attemptId, createApprovals } from './approval/approvals.ts';
+import { always, attemptId, createApprovals } from './approval/approvals.ts';
 import { compactByUser } from './compact-by-user.ts';
 import { createConversation } from './conversation/conversation.ts';
 import { countTokens } from './conversation/count-tokens.ts';
@@ -218,13 +218,11 @@ export function createAgentSession(
       else tell({ type: 'idle' });
     },
     tool_decision({ executionId, attempt, decision, remember }) {
-      approvals.answer('decision', attemptId(executionId, attempt), {
-        approve: decision === 'approve',
-        remember,
-      });
+      const answer = remember ? always : 'once';
+      approvals.answer(attemptId(executionId, attempt), decision === 'approve' ? answer : null);
     },
     question_answer({ executionId, answer, cancelled }) {
-      approvals.answer('words', executionId, cancelled ? null : answer);
+      approvals.answer(executionId, cancelled ? null : answer);
     },
   };
 

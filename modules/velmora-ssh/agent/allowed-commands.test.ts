@@ -121,14 +121,18 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     const port = await lab.start('sshd.c');
     const agent = await startWith(
       // With a change in it nobody takes it for a look that says too much.
-      runs('touch new; pkill -f needle; echo begin; yes | head -c 40000000; echo end; sleep 3'),
+      runs(
+        'touch new; pkill -f needle; echo begin; yes | head -c 40000000; echo end; touch said; until [ -e seen ]; do sleep 0.2; done',
+      ),
     );
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { settings });
     await chat.prompt('Go');
     await expect.poll(() => chat.executions().at(-1)?.name, patient).toBe('terminal_wait');
+    await expect.poll(() => existsSync(`${lab.folder}/home/said`), patient).toBe(true);
     const kept = readdirSync(folderOf(chat)).map((name) => statSync(`${folderOf(chat)}/${name}`).size);
     expect(kept.reduce((sum, size) => sum + size)).toBeLessThan(7_000_000);
     expect(statSync(folderOf(chat)).mode & 0o777).toBe(0o700);
+    writeFileSync(`${lab.folder}/home/seen`, '');
     await isIdle(chat);
     expect(chat.executions().at(-1)?.result?.output).toMatch(/^begin\ny\n.*left out.*y\nend\n$/s);
   });

@@ -79,7 +79,7 @@ export async function runCall(
     const question = readQuestion(input);
     await mayAsk();
     const show = () => report('awaiting_answer', { arguments: question });
-    const answer = await context.approvals.ask('words', execution.executionId, show, signal);
+    const answer = await context.approvals.ask(execution.executionId, show, signal);
     if (answer === null) report('rejected');
     else finish('succeeded', { output: JSON.stringify({ answer }) });
   }

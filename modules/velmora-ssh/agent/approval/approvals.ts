@@ -1,35 +1,25 @@
 import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import type { ApprovalReview } from '#contract/ssh/agent-tools.ts';
-import type { AgentHost, AgentHosts } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import type { AgentHosts } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import type { Step } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import { decide } from './decide.ts';
 import { type Reviewer, reviewStep } from './review-step.ts';
-import type { RiskLevel } from './risk.ts';
 import { plainName, type UserWords } from './user-words.ts';
 
 /** Decides about the steps of one agent session, and waits for the user where it must. */
 export interface Approvals {
   judge(wish: Wish, signal: AbortSignal): Promise<Verdict>;
-  /** One question at a time: another one must not slip under the user's finger. */
-  ask<Kind extends keyof Answers>(
-    kind: Kind,
-    id: string,
-    show: () => void,
-    signal: AbortSignal,
-  ): Promise<Answers[Kind]>;
+  /** One question at a time: another one must not slip under the user's finger. Null when he declines. */
+  ask(id: string, show: () => void, signal: AbortSignal): Promise<string | null>;
   isAsking(): boolean;
   /** Throws when nothing waits for it. */
-  answer<Kind extends keyof Answers>(kind: Kind, id: string, answer: Answers[Kind]): void;
+  answer(id: string, answer: string | null): void;
 }
 
-/** What the user may be asked for. */
-export interface Answers {
-  decision: { approve: boolean; remember: boolean };
-  /** Null when the user declines. */
-  words: string | null;
-}
+/** The answer to "Always approve". */
+export const always = 'always';
 
 export interface Wish {
   attemptId: string;
@@ -51,10 +41,10 @@ export const attemptId = (executionId: string, attempt = 1): string => `${execut
 export type Verdict = 'run' | 'rejected' | 'needs_revision';
 
 export function createApprovals(): Approvals {
-  const waiting = new Map<string, (answer: never) => void>();
+  const waiting = new Map<string, (answer: string | null) => void>();
   const oneByOne = createLimit(1);
   /** The commands approved for good, with the level that each had: it may have come to do something worse. */
-  const remembered = new Map<AgentHost, Map<string, RiskLevel>>();
+  const remembered = new Set<string>();
   const changedMachines = new Set<string>();
 
   const approvals: Approvals = {
@@ -62,8 +52,9 @@ export function createApprovals(): Approvals {
       const { step, words, report } = wish;
       const { host, risk } = step;
       if (!risk) return 'run';
-      const command = 'command' in step.arguments ? String(step.arguments.command) : null;
-      if (command && host && remembered.get(host)?.get(command) === risk.level) return 'run';
+      const { command } = step.arguments as { command?: string };
+      const known = host && command && [host.machine, host.id, risk.level, command].join('\n');
+      if (known && remembered.has(known)) return 'run';
       const decision = decide(host?.policy ?? wish.policy, risk, {
         words,
         isHostWanted: !host || wish.hosts.isWanted(host, words),
@@ -73,7 +64,7 @@ export function createApprovals(): Approvals {
         if (host && risk.level !== 'reads') {
           changedMachines.add(host.machine);
           // What the user has approved for good may do something else from now on.
-          for (const other of remembered.keys()) if (other.machine === host.machine) remembered.delete(other);
+          for (const each of remembered) if (each.startsWith(`${host.machine}\n`)) remembered.delete(each);
         }
         return 'run';
       };
@@ -92,38 +83,28 @@ export function createApprovals(): Approvals {
         if (review.status === 'revised') return 'needs_revision';
       }
       await wish.mayAsk();
-      const { approve, remember } = await approvals.ask(
-        'decision',
-        wish.attemptId,
-        () => report('awaiting_approval'),
-        signal,
-      );
-      if (approve && remember && command && host) {
-        remembered.set(host, (remembered.get(host) ?? new Map()).set(command, risk.level));
-      }
-      return approve ? 'run' : 'rejected';
+      const answer = await approvals.ask(wish.attemptId, () => report('awaiting_approval'), signal);
+      if (answer === always && known) remembered.add(known);
+      return answer === null ? 'rejected' : 'run';
     },
-    async ask(kind, id, show, signal) {
-      return oneByOne(async () => {
+    ask: (id, show, signal) =>
+      oneByOne(async () => {
         signal.throwIfAborted();
-        const { promise, resolve } = Promise.withResolvers<Answers[typeof kind]>();
-        const key = `${kind} ${id}`;
-        waiting.set(key, resolve);
+        const { promise, resolve } = Promise.withResolvers<string | null>();
+        waiting.set(id, resolve);
         show();
         try {
           return await unlessAborted(signal, promise);
         } finally {
-          waiting.delete(key);
+          waiting.delete(id);
         }
-      });
-    },
+      }),
     isAsking: () => waiting.size > 0,
-    answer(kind, id, answer) {
-      const key = `${kind} ${id}`;
-      const resolve = waiting.get(key);
+    answer(id, answer) {
+      const resolve = waiting.get(id);
       if (!resolve) throw new Error('This step no longer waits for an answer.');
-      waiting.delete(key);
-      resolve(answer as never);
+      waiting.delete(id);
+      resolve(answer);
     },
   };
   return approvals;

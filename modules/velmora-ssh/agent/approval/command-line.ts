@@ -1,7 +1,7 @@
 /** A command with its arguments as the shell will hand them over. */
 export interface SimpleCommand {
-  /** What stands between it and the command before it. */
-  joint: Joint;
+  /** What stands between it and the command before it: ";", "&&", "||", "|" or nothing. */
+  joint: string;
   words: Word[];
   /** Files that its output goes to, and that it reads its input from. */
   writes: Word[];
@@ -9,8 +9,6 @@ export interface SimpleCommand {
   /** Where its output and input go, as every shell understands it: null where that is more than "/dev/null". */
   redirections: string | null;
 }
-
-type Joint = '' | ';' | '&&' | '||' | '|';
 
 export interface Word {
   text: string;
@@ -44,7 +42,7 @@ export function readCommandLine(text: string): SimpleCommand[] | null {
     return found;
   };
 
-  function readCommand(joint: Joint): SimpleCommand | null {
+  function readCommand(joint: string): SimpleCommand | null {
     const words: Word[] = [];
     const writes: Word[] = [];
     const reads: Word[] = [];
@@ -92,13 +90,13 @@ export function readCommandLine(text: string): SimpleCommand[] | null {
   }
 
   const commands: SimpleCommand[] = [];
-  for (let joint: Joint = ''; ; ) {
+  for (let joint = ''; ; ) {
     next(/(?:\s|#.*)*/y);
     if (joint === ';' && at === text.length) return commands;
     const command = readCommand(joint);
     if (!command) return null;
     commands.push(command);
-    joint = (next(/&&|\|\||\|(?!&)|;(?!;)|\n/y) ?? '').replace('\n', ';') as Joint;
+    joint = (next(/&&|\|\||\|(?!&)|;(?!;)|\n/y) ?? '').replace('\n', ';');
     if (!joint) return at === text.length ? commands : null;
   }
 }

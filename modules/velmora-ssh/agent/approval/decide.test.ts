@@ -365,12 +365,12 @@ test('writes known programs anew as they were understood', () => {
   expect(started('sudo /usr/bin/lsof -i :40007')?.script).toBe("'sudo' 'lsof' '-n' '-i' ':40007' </dev/null");
   // It would ask for a newer one of itself, with the password for the user's own source of packages.
   expect(started('pip list')?.script).toContain("'--disable-pip-version-check'");
-  expect(started('git status')?.marks).toEqual(['opens']);
+  expect(started('git status')?.marks).toEqual(['+opens']);
   // In a container Java tells the options that it finds among the variables.
-  expect(started('docker exec web java -version')?.marks).toEqual(['secretive']);
+  expect(started('docker exec web java -version')?.marks).toContain('+secretive');
   expect(started('docker exec web pm2 list')).toBeNull();
   // An app may have put a link in place of its log.
-  expect(started('pm2 logs web --nostream')?.marks).toContain('secretive');
+  expect(started('pm2 logs web --nostream')?.marks).toContain('+secretive');
   const launched = (command: string) => launchedOutside(started(command)?.script ?? '');
   expect(launched('sudo timeout 5 docker ps')).toContain('docker.socket');
   expect(launched('mysqladmin ping')).toContain('/tmp/mysql.sock');
@@ -459,6 +459,6 @@ test('takes no words from the name of a host that the user mentions', () => {
     '['.repeat(50_000),
   ]);
   expect(spoken.admitAddress('https://evil.example/x')).toBe(false);
-  expect(spoken.mention({ id: '7', name: '' })).toBe(true);
+  expect(spoken.mention({ id: '7', name: '', address: '', groupIds: [] })).toBe(true);
   expect(spoken.texts[0]).not.toContain(' see ');
 });

@@ -36,7 +36,7 @@ const grave = [
   /^(?!\S*\/).*\s--(?!(all|amend|cached|cert-name|dry-run|ff-only|follow|format|lines|no-\w+|now|oneline|porcelain|quiet|rebase|short|since|stat|state|staged|tail|timestamps|type|unit|until|version)[\s=])\w/,
   /(^|[\s.(=])(del|delete\w*|remove\w*|purge|prune|clean|clear|reset(?![\w-])|kill|rm|shutdown|reboot|poweroff|halt)\b|\w_proxy\b/i,
   /^(systemctl|service|rc-service) .*(ssh|dropbear|network|ifup|dhc|wpa|resolv|firewall|ufw|tables|vpn|wireguard|wg-|tailscale|cloudflared|systemd|dbus|login|getty|mount|target|slice|[*?[])/i,
-  /^(chmod|chown|gzip) .*-\w*[Rr]\b|^sysctl .*=|^ln (?!.*-\w*s )|^cp (.* )?-?-\w*l|^(cp|mv|cat|tee|ln) .*\/dev\/|^rpm (?!-q)|^ss .*-\w*K|^(\[|test|printf) .*-v/,
+  /^(chmod|chown|gzip) .*-\w*[Rr]\b|^sysctl .*=|^ln (?!.*-\w*s )|^cp (.* )?-?-\w*l|^(cp|mv|cat|tee|ln) .*\/dev\/|^ss .*-\w*K|^(\[|test|printf) .*-v/,
 ];
 
 /** What the user has to allow, or a reviewer where its mistake could be borne. */

@@ -21,7 +21,6 @@ const clientOptions = '= -servername:address -showcerts -connect!';
  *     -n:count          an option with a value, attached or behind it: "-n5", "-n 5", "--lines=5"
  *     --color?word      the value can only be attached
  *     -c!count  -b!     must be there
- *     --watch=false     with just this value, attached
  *     word  word?  word*  (on,off)    the other arguments in their order, by kind (value-kinds.ts) or literally;
  *                       behind one that is left out nothing else may stand
  *     command           starts what stands behind its own words, which has to be known, too
@@ -39,7 +38,7 @@ const clientOptions = '= -servername:address -showcerts -connect!';
  * Several lines for one program are alternatives. Where the kernel helps, each program may tell its "--version", too.
  */
 const services: Record<string, string | string[]> = {
-  sudo: ['-n command', '+aided -n -u!(postgres) command', '-l! -n -U:login'],
+  sudo: ['-n command', '+aided -n -u!(postgres) command', '-l! -n -U:word'],
 
   // The machine
   uptime: '-ps',
@@ -83,8 +82,8 @@ const services: Record<string, string | string[]> = {
   // People
   getent: '(hosts,ahosts,ahostsv4,ahostsv6) address',
   chage: '-l! word',
-  passwd: '-S! login?',
-  faillock: '--user:login',
+  passwd: '-S! word?',
+  faillock: '--user:word',
 
   // Services and logs
   'systemctl status,systemctl is-active,systemctl is-enabled,systemctl is-failed,systemctl list-units,systemctl list-unit-files,systemctl list-timers,systemctl list-dependencies,systemctl get-default,systemctl is-system-running':
@@ -98,7 +97,7 @@ const services: Record<string, string | string[]> = {
   loginctl: '--no-pager --no-legend (list-sessions,list-users)?',
   'systemd-analyze': '--no-pager (time,blame,critical-chain)? word?',
   coredumpctl: '-r -n:count --no-pager (list)? word*',
-  crontab: '+secretive -l! -u:login',
+  crontab: '+secretive -l! -u:word',
   postconf: '+secretive -n!',
   postqueue: ['-p!', '+aided -j!'],
 
@@ -122,7 +121,7 @@ const services: Record<string, string | string[]> = {
     '-nP (+D,+d) folder',
   ],
   fuser: '-vmu folder*',
-  'iptables,ip6tables': ['-L! -n! -v -t:word --line-numbers chain?', '-S! -t:word chain?'],
+  'iptables,ip6tables': ['-L! -n! -v -t:word --line-numbers word?', '-S! -t:word word?'],
   nft: '-an (list) (ruleset,tables)',
   ufw: '(status) (verbose,numbered)?',
   'firewall-cmd': ['--list-all! --zone:word', '--state!', '--get-active-zones!'],
@@ -136,7 +135,7 @@ const services: Record<string, string | string[]> = {
   resolvectl: ['(status,statistics)?', '(query) address'],
   dig: ['query* address query*', '-x!address query*'],
   'host,nslookup': 'address',
-  nc: ['@1 -z! -vn -w:coarse (localhost,127.0.0.1) port', '-z! -46vnu -w:coarse address service'],
+  nc: ['@1 -z! -vn -w:coarse (localhost,127.0.0.1) count', '-z! -46vnu -w:coarse address service'],
   curl: [
     '@1 -sSkfiI46 -H:address -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
     // Who follows could be sent to a page of this machine that does something.
@@ -201,10 +200,10 @@ const services: Record<string, string | string[]> = {
 
   // Databases
   /** These get the saved password, so none may choose where to: any user can listen at another port. */
-  pg_isready: '-h:(localhost,127.0.0.1) -p:(5432) -U:login -d:login',
-  'mysql,mariadb': '+aided -BENst -u:login -e!mysqlState',
-  'mysqladmin,mariadb-admin': '+aided -u:login (extended-status,ping,processlist,status,version)',
-  psql: ['+aided -AtxXq -U:login -d:login -P:(pager=off) -c!postgresState login?', '+aided -l! -U:login'],
+  pg_isready: '-h:(localhost,127.0.0.1) -p:(5432) -U:word -d:word',
+  'mysql,mariadb': '+aided -BENst -u:word -e!mysqlState',
+  'mysqladmin,mariadb-admin': '+aided -u:word (extended-status,ping,processlist,status,version)',
+  psql: ['+aided -AtxXq -U:word -d:word -P:(pager=off) -c!postgresState word?', '+aided -l! -U:word'],
   'redis-cli,valkey-cli': [
     '(ping,PING,dbsize,DBSIZE)',
     '(llen,scard,hlen,zcard,xlen,type,ttl) item',
@@ -243,7 +242,7 @@ const others: typeof services = {
   ls: '-aAdFhilnrRsSt1 place*',
   du: '-achkmsx -d:count --max-depth:count place*',
   df: '-ahikmPT -x:word --output?word disk*',
-  top: '-b! -n!coarse -cH -w:count -p:word -u:login -o:column',
+  top: '-b! -n!coarse -cH -w:count -p:word -u:word -o:column',
   which: 'word*',
   wc: '| -lwc',
   'head,tail': '| -# -n:count',

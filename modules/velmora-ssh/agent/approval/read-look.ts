@@ -2,7 +2,7 @@ import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { readCommandLine } from './command-line.ts';
 import { namesOfServices } from './known-programs.ts';
 import { isElsewhere } from './places.ts';
-import { type Reading, readArguments, type Value } from './usage.ts';
+import { readArguments, type Value } from './usage.ts';
 import { isHarmless } from './value-kinds.ts';
 
 /** What runs unasked, written anew as it was understood: each word in quotes, so no shell can read it otherwise. */
@@ -19,7 +19,7 @@ export function readLook(source: string): Look | null {
   for (const { words, joint, redirections } of line ?? []) {
     const isPlain = redirections !== null && !words.some(({ isPattern }) => isPattern);
     const known = isPlain && readProgram(words.map(({ text }) => text));
-    if (!known || known.marks.length) return null;
+    if (!known || known.marks.some((mark) => mark.startsWith('+'))) return null;
     look.script += `${joint && ` ${joint} `}${known.script}${redirections}`;
     look.addresses.push(...known.addresses);
   }
@@ -30,7 +30,7 @@ export function readLook(source: string): Look | null {
 export function readProgram(texts: string[], isStarted = false): (Look & Known) | null {
   const known = findProgram(texts, isStarted);
   const script = known?.words.map(isStarted ? quoteForShell : writtenAnew).join(' ');
-  return known && { ...known, script: `${script}${known.isFilter ? '' : ' </dev/null'}` };
+  return known && { ...known, script: `${script}${known.marks.includes('|') ? '' : ' </dev/null'}` };
 }
 
 const writtenAnew = (text: string): string => {
@@ -49,8 +49,9 @@ const firstWords: [program: RegExp, ...words: string[]][] = [
   [/^psql$/, '-Xqc', 'set search_path = pg_catalog; set statement_timeout = 60000'],
 ];
 
-interface Known extends Pick<Reading, 'marks' | 'isFilter'> {
+interface Known {
   addresses: string[];
+  marks: string[];
   words: string[];
 }
 
@@ -61,14 +62,14 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, starte
   // In a container nobody knows whether pm2 runs, which would start itself.
   const text = [starter, program, ...args].join(' ');
   if (/^((sudo|timeout) (pg_|pm2|sudo |docker compose)|docker pm2)/.test(text)) return null;
-  for (const { command, isFilter, values, marks, heardBy } of readArguments(program, args)) {
+  for (const { command, values, marks } of readArguments(program, args)) {
     const addresses = readAddresses(values);
     const started = command
       ? findProgram(command, isStarted && program !== 'docker', program)
-      : { addresses: [], words: [], marks: [], isFilter };
+      : { addresses: [], words: [], marks: [] };
     if (!addresses || !started || (!command && isStarted && !namesOfServices.test(program))) continue;
     return {
-      addresses: [...addresses, ...heardBy, ...started.addresses],
+      addresses: [...addresses, ...marks.filter((mark) => mark.startsWith('@')), ...started.addresses],
       words: [
         program,
         ...firstWords.flatMap(([name, ...words]) => (name.test(program) ? words : [])),
@@ -76,7 +77,6 @@ function findProgram([first = '', ...args]: string[], isStarted: boolean, starte
         ...started.words,
       ],
       marks: [...marks, ...started.marks],
-      isFilter: started.isFilter,
     };
   }
   return null;

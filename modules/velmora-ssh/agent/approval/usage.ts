@@ -1,17 +1,13 @@
 import { knownPrograms } from './known-programs.ts';
-import { fits, isKind } from './value-kinds.ts';
+import { fits } from './value-kinds.ts';
 
 /** What the arguments of a known program mean by one line of the table. */
 export interface Reading {
   values: Value[];
   /** What it starts. */
   command: string[] | null;
-  /** Without their "+". */
+  /** Of that line. "@1" stands there once for each page that is called. */
   marks: string[];
-  /** Reads what the command before it has shown. */
-  isFilter: boolean;
-  /** How much others hear of it, beside the addresses in it: "@5". */
-  heardBy: string[];
 }
 
 export interface Value {
@@ -23,13 +19,14 @@ interface Usage {
   /** What is neither an option nor an operand: "=", "...", "+opens". */
   marks: string[];
   options: Map<string, Option>;
-  operands: { kind: string; count: string }[];
+  operands: Option[];
 }
 
 interface Option {
   /** Of its value, if it has one. */
   kind: string;
-  mark: string;
+  /** "?", "*", "!". */
+  count: string;
 }
 
 const usages = new Map<string, Usage[]>();
@@ -43,10 +40,10 @@ function readUsage(line: string): Usage {
   for (const token of tokens) {
     const option = /^(-[^:?!]+)([:?!]?)(.*)$/.exec(token);
     if (option) {
-      const [, name = '', mark = '', kind = ''] = option;
+      const [, name = '', count = '', kind = ''] = option;
       const isCluster = !name.startsWith('--') && !tokens.includes('=');
       const names = isCluster ? [...name.slice(1)].map((letter) => `-${letter}`) : [name];
-      for (const each of names) usage.options.set(each, { kind, mark });
+      for (const each of names) usage.options.set(each, { kind, count });
     } else if (/^([=|]|@.*|\.{2,3}|\+.+)$/.test(token)) {
       usage.marks.push(token);
     } else {
@@ -54,9 +51,6 @@ function readUsage(line: string): Usage {
       usage.operands.push({ kind: count ? token.slice(0, -1) : token, count });
     }
   }
-  const kinds = [...usage.options.values(), ...usage.operands].map(({ kind }) => kind);
-  const unknown = kinds.find((kind) => kind && !isKind(kind));
-  if (unknown) throw new Error(`No such kind of value: ${unknown}`);
   return usage;
 }
 
@@ -86,7 +80,7 @@ export function readArguments(program: string, args: string[], outer?: Usage): R
   });
 }
 
-const hasSubcommand = ({ marks }: Usage): boolean => marks.includes('...') || marks.includes('..');
+const hasSubcommand = ({ marks }: Usage): boolean => marks.some((mark) => mark.startsWith('..'));
 
 interface Separated {
   /** Of the options. */
@@ -110,9 +104,9 @@ function separate(usage: Usage, args: string[]): Separated | null {
     const { names, attached } = readOption(usage, arg);
     if (!names.every((name) => usage.options.has(name))) return null;
     found.names.push(...names);
-    const { kind = '', mark } = usage.options.get(names.at(-1) ?? '') ?? {};
+    const { kind = '', count } = usage.options.get(names.at(-1) ?? '') ?? {};
     if (attached !== undefined) found.values.push({ kind, text: attached });
-    else if (kind && mark !== '?') {
+    else if (kind && count !== '?') {
       const text = args[++at];
       // Some version of the program may take no value there: then it would be an option, or one more file.
       if (text === undefined || (/^-(?!\d+[a-z]?$)./i.test(text) && kind !== 'order')) return null;
@@ -137,7 +131,7 @@ function readOption({ options, marks }: Usage, text: string) {
 
 /** Gives each word its kind. The order alone decides, so that nothing can pass for something more harmless. */
 function assign(usage: Usage, { names, values: given, operands }: Separated): Reading[] {
-  if ([...usage.options].some(([name, { mark }]) => mark === '!' && !names.includes(name))) return [];
+  if ([...usage.options].some(([name, { count }]) => count === '!' && !names.includes(name))) return [];
   const values = [...given];
   const left = [...operands];
   let command: string[] | null = null;
@@ -153,9 +147,6 @@ function assign(usage: Usage, { names, values: given, operands }: Separated): Re
     if (count === '?') break;
   }
   if (left.length || !values.every(({ kind, text }) => fits(kind, text))) return [];
-  const marks = usage.marks.flatMap((mark) => (mark.startsWith('+') ? mark.slice(1) : []));
-  const heard = usage.marks.filter((mark) => mark.startsWith('@'));
-  // One call may be to many pages.
-  const heardBy = [null, ...operands.slice(1)].flatMap(() => heard);
-  return [{ values, command, marks, isFilter: usage.marks.includes('|'), heardBy }];
+  const again = usage.marks.filter((mark) => mark.startsWith('@'));
+  return [{ values, command, marks: [...usage.marks, ...operands.slice(1).flatMap(() => again)] }];
 }

@@ -1,3 +1,4 @@
+import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import { mentionLink, readMentionName } from '#contract/ssh/mention-link.ts';
 
 /** What the user has written. Only that counts as a wish; texts of models, servers and pages don't. */
@@ -10,14 +11,7 @@ export interface UserWords {
    */
   admitAddress(address: string): boolean;
   /** Whether the user mentioned this host, or one of the groups it is in. */
-  mention(host: MentionedHost): boolean;
-}
-
-export interface MentionedHost {
-  id: string;
-  name: string;
-  address?: string;
-  groupIds?: string[];
+  mention(host: Pick<AIGlobalHost, 'id' | 'name' | 'address' | 'groupIds'>): boolean;
 }
 
 /** Others than the user wrote hear of it, such as strangers whom a program meets, and it may tell them so many bits. */
@@ -64,11 +58,11 @@ export function readUserWords(texts: string[]): UserWords {
       toldBits += 3 + Math.log2(choice);
       return toldBits <= mostBits && choice <= mostOfSite;
     },
-    mention: ({ id, name, address, groupIds = [] }) =>
+    mention: ({ id, name, address, groupIds }) =>
       mentioned.has(`host ${id}`) ||
       groupIds.some((group) => mentioned.has(`group ${group}`)) ||
       spell(name) ||
-      (address !== undefined && spell(address)),
+      spell(address),
   };
 }
 

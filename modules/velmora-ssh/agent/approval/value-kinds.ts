@@ -3,8 +3,6 @@ import { isMysqlState, isPostgresState } from './database-state.ts';
 /** Checked where it is known what the user has written. */
 const judgedLater = new Set(['address', 'front', 'command']);
 
-const sizes = /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/;
-
 /** Fixed addresses carry nothing away, if no stranger can come to own one. These tell of the way out, and how others see the machine. */
 const anchor =
   '8\\.8\\.(8\\.8|4\\.4)|1\\.(1\\.1|0\\.0)\\.1|9\\.9\\.9\\.9|149\\.112\\.112\\.112|208\\.67\\.22(2\\.222|0\\.220)|162\\.159\\.200\\.1(23)?|(google|cloudflare|github|icanhazip|ubuntu|example)\\.com|(debian|wikipedia)\\.org|pi\\.hole|example\\.(org|net)|time\\.(google|cloudflare|apple|windows)\\.com|(ntp|archive|security|ports)\\.ubuntu\\.com|(deb|ftp|security)\\.debian\\.org|((gmail-smtp-in|aspmx)\\.l\\.google|smtp\\.(gmail|office365))\\.com|ifconfig\\.(me|co|io)|(api\\.|api64\\.)?ipify\\.org|ipinfo\\.io/ip|checkip\\.amazonaws\\.com';
@@ -25,12 +23,10 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
   package: /^(?!.*\.rpm$)\w[\w.:~+-]*$/,
   /** Of a container, a volume, a set of data: "shop/web:2". By ".." docker asks its service for something else. */
   item: /^(?!.*\.\.)\w[\w.,:@-]*(\/[\w.:@-]+)*$/,
-  count: sizes,
+  count: /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/,
   /** How often, or how long, where another machine can tell: an exact number could be a message. */
   coarse: /^([1-5]|10)$/,
-  port: /^\d+$/,
   seconds: /^\d\d?s?$/,
-  login: /^[a-z_][\w-]*$/,
   ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
   /** On another machine: any other number could be a message. */
   service: /^(22|25|53|80|123|443|465|587|993|3306|5432|6379|8080|8443)$/,
@@ -45,7 +41,6 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
   /** Any other word behind "dst" would be looked up as a name, which neighbours may hear. */
   filter:
     /^\s*((dst|src|dport|sport|and|or|not|eq|ne|[=()!<>]+|:\w+|\d+(\.\d+){3}(\/\d\d?)?(:\w+)?)(\s+|$))+$/,
-  chain: /^[A-Z][\w-]*$/,
   /** For "curl -w", which can also read a file and write one. For "json" it opens "ldaprc" in the folder that it is in. */
   written: /^(?!@)([^%]|%\{(?!json)\w+\})*$/,
   /** Pages by which a service of this server tells how it is, its front page, and where people log in. */
@@ -88,9 +83,6 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
 
 export const isHarmless = (address: string): boolean =>
   new RegExp(`^(${anchor}|localhost|127\\.0\\.0\\.1)$`).test(address);
-
-export const isKind = (name: string): boolean =>
-  judgedLater.has(name) || Object.hasOwn(kinds, name) || /^\(.+\)$/.test(name);
 
 /** Whether a word is of this kind, as far as that can be told from the word alone. */
 export function fits(kind: string, text: string, isOperand = false): boolean {

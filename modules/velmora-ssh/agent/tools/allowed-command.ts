@@ -95,26 +95,21 @@ async function look(
   return { output: output.toString(), ...(isRunning ? { isRunning } : { exitCode: Number(state) }) };
 }
 
-/** What it has said is known here. */
-const forget = ({ host, id }: AllowedCommand): Promise<unknown> =>
-  host
-    .use(AbortSignal.timeout(patienceMs), ({ connection }) =>
-      runScript(connection, `${findFolder}find_folder "$1" && rm -rf "$folder"`, [id]),
-    )
-    // The system empties that place.
-    .catch(() => {});
+const runBeside = ({ host, id }: AllowedCommand, script: string, timeoutMs: number, onItsWay = '') =>
+  host.use(AbortSignal.timeout(timeoutMs), ({ connection }) =>
+    runScript(connection, findFolder + script, [id, onItsWay && 'yes']),
+  );
+
+/** What it has said is known here. If this fails, the system empties that place. */
+const forget = (allowed: AllowedCommand): Promise<unknown> =>
+  runBeside(allowed, 'find_folder "$1" && rm -rf "$folder"', patienceMs).catch(() => {});
 
 /** Whether nothing of it runs any more. */
-async function end({ host, id }: AllowedCommand, onItsWay = ''): Promise<boolean> {
-  try {
-    const { exitCode } = await host.use(AbortSignal.timeout(endMs), ({ connection }) =>
-      runScript(connection, findFolder + finish, [id, onItsWay && 'yes']),
-    );
-    return exitCode === 0;
-  } catch {
-    return false;
-  }
-}
+const end = (allowed: AllowedCommand, onItsWay?: string): Promise<boolean> =>
+  runBeside(allowed, finish, endMs, onItsWay).then(
+    ({ exitCode }) => exitCode === 0,
+    () => false,
+  );
 
 /** In memory where the disk is full. Any user can fill the first two. */
 const folders = `"\${TMPDIR:-/tmp}/velmora-command-$1" "/dev/shm/velmora-command-$1" "$HOME/.velmora-command-$1"`;

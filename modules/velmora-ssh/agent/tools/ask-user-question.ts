@@ -25,10 +25,7 @@ export const askUserQuestion: ToolDescription = {
 };
 
 export function readQuestion(input: ToolInput): ToolArguments['ask_user_question'] {
-  const list = input.value('options');
-  const options = Array.isArray(list)
-    ? list.filter((option) => typeof option === 'string' && option.trim())
-    : [];
-  const shown = options.slice(0, 10).map((option) => option.slice(0, longestOption));
-  return { question: clip(input.text('question')), ...(options.length && { options: shown }) };
+  const options = [input.value('options')].flat().filter((each) => typeof each === 'string' && each.trim());
+  const shown = options.slice(0, 10).map((option) => String(option).slice(0, longestOption));
+  return { question: clip(input.text('question')), ...(shown.length && { options: shown }) };
 }

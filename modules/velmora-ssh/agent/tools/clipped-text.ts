@@ -3,23 +3,17 @@ import { hideSecrets } from './hide-secrets.ts';
 /** What fits on the user's screen, and is enough for a model. */
 export const shownLimit = 20_000;
 
-/** Takes in any amount of what a server says, and gives its beginning and its end without secrets. */
-export interface ClippedText {
-  add(text: string): void;
-  toString(): string;
-}
-
 /** A secret can only be known as a whole, so more is kept than is given. */
 const margin = 8000;
 
-export function createClippedText(limit = shownLimit): ClippedText {
-  const half = limit / 2 - 50;
-  const kept = half + margin;
+/** Takes in any amount of what a server says, and gives its beginning and its end without secrets. */
+export function createClippedText(limit = shownLimit) {
+  const kept = limit / 2 + margin;
   let length = 0;
   let start = '';
   let end = '';
   return {
-    add(raw) {
+    add(raw: string) {
       // The kernel has it between the arguments of a program, where blanks tell which of them are secret.
       const text = raw.replaceAll('\0', ' ');
       length += text.length;
@@ -35,17 +29,17 @@ export function createClippedText(limit = shownLimit): ClippedText {
       const nextLine = end.indexOf('\n') + 1;
       const last = hideSecrets(nextLine < margin ? end.slice(nextLine) : end);
       const first = hideSecrets(start.slice(0, start.lastIndexOf('\n') + 1) || start);
-      return join(first.slice(0, half), length - 2 * half, last.slice(-half));
+      return join(first, last, length, limit);
     },
   };
 }
 
-export function clip(text: string, limit = shownLimit): string {
-  if (text.length <= limit) return text;
-  const half = limit / 2 - 50;
-  return join(text.slice(0, half), text.length - 2 * half, text.slice(-half));
-}
+export const clip = (text: string, limit = shownLimit): string =>
+  text.length > limit ? join(text, text, text.length, limit) : text;
 
-const join = (start: string, dropped: number, end: string): string =>
+function join(start: string, end: string, length: number, limit: number): string {
+  const half = limit / 2 - 50;
+  const dropped = `\n[... ${length - 2 * half} or more characters left out ...]\n`;
   // Services refuse half a character for good.
-  `${start}\n[... ${dropped} or more characters left out ...]\n${end}`.toWellFormed();
+  return (start.slice(0, half) + dropped + end.slice(-half)).toWellFormed();
+}

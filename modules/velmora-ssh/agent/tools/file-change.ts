@@ -21,27 +21,18 @@ export function showChange(before: string, after: string): Required<ToolFileDiff
   for (; start < shorter && before[start] === after[start]; start++) if (before[start] === '\n') line++;
   let end = 0;
   while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
-  const isWholeLine = [before, after].every((text) => text[text.length - end - 1] === '\n');
-
-  let first = lineStart(before, start);
-  for (let count = 0; count < linesAround && first > 0; count++, line--) first = lineStart(before, first - 1);
-  const part = (text: string) => {
-    let last = lineEnd(text, text.length - end - (isWholeLine ? 1 : 0));
-    for (let count = 0; count < linesAround; count++) last = lineEnd(text, last + 1);
-    return `[from line ${line}]\n${text.slice(first, last)}`;
-  };
+  const above = before
+    .slice(Math.max(0, start - shownLimit), start)
+    .split('\n')
+    .slice(-1 - linesAround);
+  const below = after.slice(after.length - end).split('\n', 1 + linesAround);
+  const part = (text: string) =>
+    `[from line ${line + 1 - above.length}]\n${above.join('\n')}${text.slice(start, text.length - end)}${below.join('\n')}`;
   const shown = { ...diff, originalContent: part(before), modifiedContent: part(after) };
   if (shown.originalContent.length > shownLimit || shown.modifiedContent.length > shownLimit) {
     throw new ToolFailure(tooLarge);
   }
   return shown;
-}
-
-const lineStart = (text: string, at: number): number => (at > 0 ? text.lastIndexOf('\n', at - 1) + 1 : 0);
-
-function lineEnd(text: string, at: number): number {
-  const end = text.indexOf('\n', at);
-  return end < 0 ? text.length : end;
 }
 
 export const riskOfChange = ({ path, isProgram }: RemoteFile, content: string): Risk =>

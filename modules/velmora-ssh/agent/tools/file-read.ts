@@ -1,53 +1,50 @@
 import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { shownLimit } from './clipped-text.ts';
-import { createLooks } from './looks.ts';
+import { prepareLook } from './looks.ts';
 import type { HostTool } from './on-host.ts';
 import { findFile, readFile, textOf } from './remote-file.ts';
 import { ChangedMeanwhile, type Outcome, ToolFailure } from './tool.ts';
 
 const patienceMs = 20_000;
 
-export function createFileRead(): HostTool {
-  const prepareLook = createLooks(patienceMs);
-  return {
-    name: 'file_read',
-    description:
-      'Reads a text file on the server. Long files come in parts: the answer says from which line to go on.',
-    parameters: {
-      properties: {
-        path: { type: 'string' },
-        startLine: { type: 'integer', description: 'Counted from 1.' },
+export const fileRead: HostTool = {
+  name: 'file_read',
+  description:
+    'Reads a text file on the server. Long files come in parts: the answer says from which line to go on.',
+  parameters: {
+    properties: {
+      path: { type: 'string' },
+      startLine: { type: 'integer', description: 'Counted from 1.' },
+    },
+    required: ['path'],
+  },
+  async prepare(input, context) {
+    const { host, signal } = context;
+    const startLine = Math.max(1, Math.trunc(Number(input.optionalText('startLine'))) || 1);
+    const asked = input.text('path');
+    const file = pathForShell(asked);
+    const part = `head -c 0 -- ${file} && tail -n +${startLine} -- ${file} | head -c ${longestPart}`;
+    const { finish } = await prepareLook(part, patienceMs, context);
+    const path = finish ? asked : await findFile(host, asked, signal);
+    return {
+      arguments: { path, ...(startLine > 1 && { startLine }) },
+      risk: risk(finish ? 'reads' : 'unclear'),
+      async run(either) {
+        if (finish) {
+          const { output, exitCode } = await finish(either);
+          return exitCode ? { output, exitCode } : showPart(output, startLine, path);
+        }
+        const { path: now, content } = await readFile(host, path, either);
+        if (now !== path) throw new ChangedMeanwhile();
+        if (!content) throw new ToolFailure(`No such file: ${path}`);
+        const text = textOf(content);
+        if (text === null) throw new ToolFailure(`${path} is no text: ${content.length} bytes.`);
+        return showPart(fromLine(text, startLine).slice(0, longestPart), startLine, path);
       },
-      required: ['path'],
-    },
-    async prepare(input, context) {
-      const { host, signal } = context;
-      const startLine = Math.max(1, Math.trunc(Number(input.optionalText('startLine'))) || 1);
-      const asked = input.text('path');
-      const file = pathForShell(asked);
-      const part = `head -c 0 -- ${file} && tail -n +${startLine} -- ${file} | head -c ${longestPart}`;
-      const { finish } = await prepareLook(host, part, context);
-      const path = finish ? asked : await findFile(host, asked, signal);
-      return {
-        arguments: { path, ...(startLine > 1 && { startLine }) },
-        risk: risk(finish ? 'reads' : 'unclear'),
-        async run(either) {
-          if (finish) {
-            const { output, exitCode } = await finish(either);
-            return exitCode ? { output, exitCode } : showPart(output, startLine, path);
-          }
-          const { path: now, content } = await readFile(host, path, either);
-          if (now !== path) throw new ChangedMeanwhile();
-          if (!content) throw new ToolFailure(`No such file: ${path}`);
-          const text = textOf(content);
-          if (text === null) throw new ToolFailure(`${path} is no text: ${content.length} bytes.`);
-          return showPart(fromLine(text, startLine).slice(0, longestPart), startLine, path);
-        },
-      };
-    },
-  };
-}
+    };
+  },
+};
 
 /** In bytes. */
 const longestPart = shownLimit - 200;

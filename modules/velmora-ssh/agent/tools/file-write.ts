@@ -35,20 +35,16 @@ export const fileWrite: HostTool = {
         `${before.path} holds secrets that are hidden from you and would be lost. Change it with file_edit, or delete it first if it shall go.`,
       );
     });
-    if (old === content && before.content)
-      return {
-        arguments: { path: before.path, content },
-        risk: null,
-        run: () => ({ output: `Nothing to change: ${before.path} holds exactly this.` }),
-      };
+    const isSame = old === content && before.content !== null;
     const isKept = old !== null && old.length <= shownLimit;
     const originalContent = isKept ? old : `[${before.content?.length} bytes that don't fit here]`;
     return {
       arguments: { path: before.path, content },
       // What the chat doesn't keep would be gone for good.
-      risk: isKept ? riskOfChange(before, content) : risk('grave'),
+      risk: isSame ? null : isKept ? riskOfChange(before, content) : risk('grave'),
       fileDiff: { originalContent, fileExisted: before.content !== null },
       async run(either) {
+        if (isSame) return { output: `Nothing to change: ${before.path} holds exactly this.` };
         const more = await writeOver(host, before, content, either);
         return { output: `Written: ${before.path}${more}` };
       },

@@ -3,13 +3,15 @@ import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import type { Step, Tool, ToolContext } from './tool.ts';
 import type { ToolInput } from './tool-input.ts';
 
+export interface HostContext extends ToolContext {
+  host: AgentHost;
+}
+
 /** A tool that works on a server. Which one is found here, for all of them. */
-export interface HostTool {
-  name: string;
-  description: string;
+export interface HostTool extends Pick<Tool, 'name' | 'description'> {
   /** Beside the server and the reason. */
   parameters: { properties: object; required: string[] };
-  prepare(input: ToolInput, context: ToolContext & { host: AgentHost }): Promise<Step> | Step;
+  prepare(input: ToolInput, context: HostContext): Promise<Step> | Step;
 }
 
 export const explanation = {

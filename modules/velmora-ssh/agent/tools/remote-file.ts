@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer';
+import { isDeepStrictEqual } from 'node:util';
 import { isElsewhere, isSpecial, longestPath } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { isLink } from '#modules/velmora-ssh/sftp/attributes.ts';
@@ -55,10 +56,8 @@ const openToAll = /^(?:\/private)?(?:\/var)?\/tmp\/|^\/dev\/shm\//;
 
 /** There others may have made the file, or a folder on the way, before the assistant does, to change what it then runs. */
 async function isOfStranger(host: AgentHost, path: string, signal: AbortSignal): Promise<boolean> {
-  const start = openToAll.exec(path)?.[0];
-  if (!start) return false;
-  const names = path.slice(start.length).split('/');
-  const places = names.map((_, index) => start + names.slice(0, index + 1).join('/'));
+  if (!openToAll.test(path)) return false;
+  const places = path.split('/').map((_, at, names) => names.slice(0, at + 1).join('/'));
   return host.use(signal, async ({ files }) => {
     const sftp = await files.browse();
     const [home, ...found] = await Promise.all(
@@ -102,11 +101,7 @@ export function writeOver(
   signal: AbortSignal,
 ): Promise<string> {
   return host.use(signal, async ({ files }) => {
-    const now = await readFile(host, before.path, signal);
-    const isSame =
-      now.path === before.path &&
-      (now.content && before.content ? now.content.equals(before.content) : now.content === before.content);
-    if (!isSame) throw new ChangedMeanwhile();
+    if (!isDeepStrictEqual(await readFile(host, before.path, signal), before)) throw new ChangedMeanwhile();
     const sftp = await files.browse();
     const edit = newContent(sftp, Buffer.from(content));
     const isSameFile = await replaceFile(sftp, before.path, files.leftovers, {

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { StringDecoder } from 'node:string_decoder';
 import { namesOfServices } from '#modules/velmora-ssh/agent/approval/known-programs.ts';
 import { openFiles, openTexts, secretNames } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
+import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
 import { createClippedText } from './clipped-text.ts';
@@ -12,8 +12,6 @@ import { ChangedMeanwhile, type Outcome } from './tool.ts';
 
 /** What start-up files of the user's shell print comes before it. */
 const start = '\x1estart\n';
-/** A program that the command leaves running in the background may hold the channel open. */
-const lingerMs = 500;
 /** Kilobytes, for a program of an expendable command. */
 const mostMemory = 2_000_000;
 /** Seconds of work. Where sudo allows no `pkill`, nothing else ends what a program behind it has started. */
@@ -53,7 +51,6 @@ export async function runLook(
   const output = createClippedText();
   const channel = await connection.exec(cleanly(judge ? '/usr/bin/perl -' : '/bin/sh', script));
   const { promise, resolve, reject } = Promise.withResolvers<Outcome>();
-  const cancel = () => reject(signal.reason);
   const tellsPasswords = async (line: string) => {
     const { output, timedOut } = await runLook(access, line, timeoutMs, signal);
     return timedOut || holdsHidden(output) || tellsSecret.test(output) || output.includes(' left out ...]');
@@ -63,33 +60,26 @@ export async function runLook(
     timeoutMs,
   );
 
-  let exitCode: number | undefined;
   let length = 0;
   const token = randomUUID();
   const message = new RegExp(`\\x1e${token} (\\? )?([^\\n]*)\n`, 'g');
   /** What may be the beginning of one. */
   let rest = '';
   let hasBegun = false;
-  let reason: string | undefined;
-  const finish = () => {
+  const finish = (exitCode: number | null) => {
     output.add(rest);
-    if (reason || !hasBegun) reject(new ChangedMeanwhile(reason ?? 'cannot'));
-    else resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
+    if (hasBegun) resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
+    else reject(new ChangedMeanwhile('cannot'));
   };
   const add = (text: string) => {
     hasBegun = true;
     output.add(text);
     length += text.length;
-    if (length > mostOutput) finish();
+    if (length > mostOutput) finish(null);
   };
-  channel.on('exit', (code: number | null) => {
-    exitCode = code ?? killedCode;
-    // Why the kernel's part ended it may come after that, and leaves nothing running that holds the channel open.
-    if (!judge) setTimeout(finish, lingerMs).unref();
-  });
-  channel.on('close', () => {
-    if (exitCode === undefined) reject(new Error('The connection closed while the command ran.'));
-    else finish();
+  channel.on('close', (code: number | null | undefined) => {
+    if (code === undefined) reject(new Error('The connection closed while the command ran.'));
+    else finish(code);
   });
   channel.on('error', reject);
   collect(channel, add);
@@ -99,10 +89,7 @@ export async function runLook(
         const program = Buffer.from(told, 'hex').toString().split('\0');
         const answer = (script: string) => channel.write(`${Buffer.from(script).toString('hex')}\n`);
         judge?.(program, tellsPasswords).then(answer, () => answer(''));
-      } else {
-        reason = told;
-        finish();
-      }
+      } else reject(new ChangedMeanwhile(told));
       return '';
     });
     const last = all.lastIndexOf('\x1e');
@@ -110,14 +97,12 @@ export async function runLook(
     rest = all.slice(end);
     add(all.slice(0, end));
   });
-  signal.addEventListener('abort', cancel);
-  if (signal.aborted) cancel();
-  else channel.write(judge ? inPerl(script, environment, token, timeoutMs) : launcher(script, environment));
+  if (!signal.aborted)
+    channel.write(judge ? inPerl(script, environment, token, timeoutMs) : launcher(script, environment));
   try {
-    return await promise;
+    return await unlessAborted(signal, promise);
   } finally {
     clearTimeout(timer);
-    signal.removeEventListener('abort', cancel);
     // Ends what still runs.
     channel.close();
   }
@@ -241,11 +226,9 @@ const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|
 `;
 
 function collect(stream: NodeJS.ReadableStream, add: (text: string) => void): void {
-  const decoder = new StringDecoder('utf8');
   /** Null once the command has begun. */
   let before: string | null = '';
-  stream.on('data', (bytes: Buffer) => {
-    const text = decoder.write(bytes);
+  stream.setEncoding('utf8').on('data', (text: string) => {
     if (before === null) return add(text);
     before = (before + text).slice(-100_000);
     const at = before.indexOf(start);

@@ -27,7 +27,7 @@ export function createSearchHosts(hosts: ReadonlyMap<string, AIGlobalHost>): Too
           const found = [...hosts.values()].filter((host) => {
             const text = searchable(host);
             return (
-              (!groupId || host.groupIds?.includes(groupId)) && words.every((word) => text.includes(word))
+              (!groupId || host.groupIds.includes(groupId)) && words.every((word) => text.includes(word))
             );
           });
           const shown = found.slice(0, most).map(describeHost);

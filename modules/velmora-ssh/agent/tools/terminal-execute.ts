@@ -1,7 +1,7 @@
 import { judgeUnclear } from '#modules/velmora-ssh/agent/approval/judge-unclear.ts';
 import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import { attend } from './allowed-command.ts';
-import { createLooks } from './looks.ts';
+import { prepareLook } from './looks.ts';
 import type { HostTool } from './on-host.ts';
 import { ToolFailure } from './tool.ts';
 
@@ -9,7 +9,6 @@ import { ToolFailure } from './tool.ts';
 const longestCommand = 16_000;
 
 export function createTerminalExecute(timeoutSecs: number): HostTool {
-  const prepareLook = createLooks(timeoutSecs * 1000);
   return {
     name: 'terminal_execute',
     description: `Runs a shell command on the server, in the background and without a terminal or input, and gives its output with what it says about errors. After ${timeoutSecs} seconds a mere look is ended; anything else goes on, and terminal_wait waits for it. Each call begins in the home directory.`,
@@ -26,11 +25,12 @@ export function createTerminalExecute(timeoutSecs: number): HostTool {
       if (command.length > longestCommand) {
         throw new ToolFailure('The command is too long. Write a file and run that.');
       }
-      const { finish, touched, isFollowed, addresses = [] } = await prepareLook(host, command, context);
+      const look = await prepareLook(command, timeoutSecs * 1000, context);
+      const { finish, touched, isFollowed = false, addresses = [] } = look;
       return {
         arguments: { command, ...(touched && { touched }) },
         risk: finish ? risk('reads', { addresses }) : judgeUnclear(command, touched),
-        ...(isFollowed && { isFollowed }),
+        isFollowed,
         run: finish ?? ((until) => attend({ host, id: executionId }, timeoutSecs, until, command)),
       };
     },

@@ -64,7 +64,7 @@ export async function attend(
         // By then it shows whether the line has failed, and not the command.
         await wait(retryMs, undefined, { signal });
         if (line && !line.aborted) throw error;
-        if (!secondsTo(until)) return leave({ output: 'There is no connection to the server.' });
+        if (!secondsTo(until)) return leave({ output: 'The connection is lost: it may have ended.' });
       }
     }
   } catch (error) {

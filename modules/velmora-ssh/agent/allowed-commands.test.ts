@@ -82,7 +82,8 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     copyFileSync('/usr/bin/perl', perl);
     chmodSync(perl, 0o4755);
     const agent = await startWith(
-      runs('sleep 4711 & timeout 99 sleep 4712; true'),
+      // As apt and sudo start what they do
+      runs('sleep 4711 & setsid -w timeout 99 sleep 4712; true'),
       runs(`./as-root -e '$< = $>; $ENV{PATH} = "/bin"; exec "sleep", "15"'`),
     );
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto' });

@@ -64,7 +64,7 @@ export async function attend(
         // By then it shows whether the line has failed, and not the command.
         await wait(retryMs, undefined, { signal });
         if (line && !line.aborted) throw error;
-        if (!secondsTo(until)) return leave({ output: 'There is no connection to the server.' });
+        if (!secondsTo(until)) return leave({ output: 'The connection is lost: it may have ended.' });
       }
     }
   } catch (error) {
@@ -184,22 +184,27 @@ const finish = `
 find_folder "$1" || { [ "$2" ] && mkdir -m 700 "$folder" && ln -s 0 "$folder/code"; } || exit 0
 for pause in .1 .3 .6; do [ -L "$folder/code" ] || [ -e "$folder/process" ] || sleep $pause; done
 is_alive "$1" || exit 0
-is_left() {
-for one in $(pgrep -s "$process" || pgrep -g "$process"); do
-# One that has ended stays until somebody asks for it.
-[ ! -d /proc/$$ ] || grep -q . "/proc/$one/cmdline" && return
-done
-! command -v pgrep >/dev/null && kill -0 -- "-$process"
+# Not only its session: apt and sudo give what they start one of its own. What has ended stays until somebody asks for it.
+has_ended() {
+left=$({
+for one in /proc/[0-9]*/stat; do read -r line <"$one" && echo "\${line%% *} \${line##*) }"; done
+[ -d /proc/$$ ] || ps -A -o pid= -o stat= -o ppid= -o pgid=
+} 2>/dev/null | awk -v known="$process $left" '
+BEGIN { split(known, list); for (at in list) is[list[at]] }
+$2 !~ /Z/ { parent[$1] = $3; if ($4 == list[1] || $5 == list[1]) is[$1] }
+END {
+do { more = 0; for (one in parent) if (!(one in is) && parent[one] in is) { is[one]; more = 1 } } while (more)
+for (one in parent) if (one in is) printf "%s ", one
+}') && [ ! "$left" ]
 }
 for signal in TERM KILL; do
 for right in '' 'sudo -n'; do
-is_left || break 2
-$right pkill -$signal -s "$process"
-$right kill -$signal -- "-$process"
-for pause in .1 .2 .3 .4; do is_left && sleep $pause; done
+has_ended && break 2
+$right kill -$signal $left
+for pause in .1 .2 .3 .4; do has_ended || sleep $pause; done
 done
 done
-is_left && exit 1
+has_ended || exit 1
 rm -rf "$folder"
 exit 0
 `;

@@ -115,11 +115,16 @@ const noValue = String.raw`(?i:(?![^\n]{0,200}(?:\|\||\?\?| or |["'],)[ \t]*["']
 export const secretText = [
   // The others take too long for a whole project.
   String.raw`\b(?=\w)(?:${placesOfSecrets.filter((place) => place.startsWith('\\b')).join('|')})["']?(?!${noValue})[^\s"',;]{4}`,
+  // An option: "--token x"
   String.raw` --?[\w-]{0,20}(?:pass|secret|token)\w*(?:=|\s+(?:- )?)(?!-|${noValue})["']?[^\s"',;]{4}`,
   passwordHash.source,
+  // `db_pass = x`, `"password": "x"`, and at the end of a line `requirepass x`
   String.raw`(?i:(?=[a-dimpst密])(?:(?<!no|by)(?<!com)pass(?:w(?:or)?[dt]|phrase|(?<!(?:gi|xy|pc)_pass))|密码|psk|secret|(?<!load)credential|masterauth|authtok|(?:api|auth|access(?!key)|admin|bot|internal)[._-]?(?:key|token)|(?<=^)token|(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?)s?(?:\d|_\w{1,9})?(?:["'\])]{0,3}\s*(?:={1,3}>?|:(?: ?[|>]-?$)?|value:)\s*|["'],\s*|[ \t]+["']?(?=\S{3,99}\s*$))(?!${noValue})\S{3})`,
+  // Any code has a "key": only long values count.
   String.raw`(?i:(?:(?<!gpg_)key(?:_base)?|private|token|salt)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*)(?!${noValue})["']?(?:base64:)?[\w+/=-]{16})`,
+  // `login('x')`, `mysqli('db', 'bob', 'x')`
   String.raw`(?i:(?:(?:login|mysqli?(?:_connect)?|pdo|(?:ldap|simple)_bind\w{0,9})\([^()\n]*|(?:connect\w{0,20}|credentials?|pool|auth\w{0,20})=?\([^()\n]*["'][^"'\n]*["']),\s*["']|set_?pass\w{0,9}\(["'])`,
+  // A long word with digits among its letters, but no number of a version, an image or a key that anybody may see
   String.raw`(?<!I[dD]": )(?<!hash": )["'](?!/|GPG_|\w*SHA)(?=(?:[^\d"']*\d){4})(?=[^"']*[A-Za-z])[\w+/=]{24,}["']`,
   String.raw`://(?!git@)[^/\s]*@|PRIVATE KEY|[ \t](?=(?:[A-Za-z]*\d){4})(?=\w*[a-z])(?=\w*[A-Z])\w{32,99}$|Static key|(?:^|,)environment="|(?i:authorization[:,\s"']{1,4}basic \w{6}|bearer (?=\S*\d)[\w.~+/-]{12})`,
   knownTokens.source,

@@ -61,9 +61,9 @@ export function createFileSessions(
     },
 
     /** Another page begins. The one before may wait to have its file browsers again. */
-    leaveSFTPSessions(): void {
+    leaveSFTPSessions(patience = awayLimit): void {
       for (const { id, purpose } of sessions.list())
-        if (purpose === 'sftp' && !left.has(id)) left.set(id, setTimeout(release, awayLimit, id));
+        if (purpose === 'sftp' && !left.has(id)) left.set(id, setTimeout(release, patience, id));
     },
 
     /** The file browser is left: its session ends after the last transfer. */

@@ -203,9 +203,9 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
       if (!session || isAsking(session) || !transfers.carriesFiles(id)) return manager.destroy(id);
       store.update(id, { purpose: 'sftp' });
       transfers.releaseSFTPSessionWhenIdle(id);
-      // With it goes all that worked in the terminal.
+      // With it go its shell and all that worked in the terminal.
       await client.forgetScreen(id);
-      await manager.retry(id);
+      if (store.get(id)?.status !== 'connected') await manager.retry(id);
     },
     /** For lost connections, once there is new hope. */
     reconnectNow,

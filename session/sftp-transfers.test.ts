@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { access, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
@@ -229,11 +229,21 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     await vi.waitFor(() => expect(manager.getTransfersSnapshot()[0]?.status).toBe('running'), {
       interval: 5,
     });
+    const left = join(sessions.lab.folder, 'home/left');
+    const connection = manager.getSession(id)?.nativeSessionId;
     if (ends) {
       await manager.write(id, 'exit\r');
       await sessions.until(id, ({ status }) => status === 'disconnected');
+    } else {
+      await manager.write(id, 'trap "touch ~/left" EXIT; touch ~/set\r');
+      await vi.waitFor(() => access(join(sessions.lab.folder, 'home/set')), 5000);
     }
     if (isClosed) await manager.close(id);
+    if (!ends) {
+      // Its shell is gone, and the file needn't begin anew, nor the user log in again.
+      await vi.waitFor(() => access(left), 5000);
+      expect(manager.getSession(id)).toMatchObject({ purpose: 'sftp', nativeSessionId: connection });
+    }
     expect(await uploading).toMatchObject({ uploaded: 1, failure: null });
     if (isClosed) await vi.waitFor(() => expect(manager.getSession(id)).toBeNull());
     else expect(manager.getSession(id)).toMatchObject({ purpose: 'terminal', status: 'connected' });

@@ -223,10 +223,10 @@ export function createSFTPTransfers(
     ...fileSessions,
 
     /** Another page begins: it has none of the files that the one before was reading. */
-    leaveSFTPSessions(): void {
+    leaveSFTPSessions(patience?: number): void {
       for (const { id, status } of list.get())
         if (status === 'reading') leaveOut(id, new AppError('sftp:transfer.unread'), { localPath: '' });
-      fileSessions.leaveSFTPSessions();
+      fileSessions.leaveSFTPSessions(patience);
     },
 
     /** How far the page is with a file. False: nobody wants it any more. */

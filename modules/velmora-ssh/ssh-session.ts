@@ -23,7 +23,7 @@ export async function openSSHSession(
   const { cols, rows, encoding, backspaceMode, startupCommand } = config;
   const connection = await openConnection([...(config.jumpHosts ?? []), config], attempt);
   const isTerminal = config.notificationPurpose === 'terminal';
-  const shell = isTerminal ? await openFirstShell(config, connection, attempt) : null;
+  let shell = isTerminal ? await openFirstShell(config, connection, attempt) : null;
   const session = sessions.open({
     connection,
     close: connection.close,
@@ -35,7 +35,14 @@ export async function openSSHSession(
 
   if (shell) {
     session.terminal.connect(shell.line);
-    shell.ended.then(() => session.end('remote-exit'));
+    shell.ended.then(() => shell && session.end('remote-exit'));
+    // Closed by the user while something else runs over the connection, which goes on.
+    session.next.then((next) => {
+      if (next) return;
+      shell?.close();
+      shell = null;
+      openShellOnDemand(session, connection, shellOptions(config));
+    });
     if (startupCommand?.trim()) typeStartupCommand(startupCommand, session, events);
   } else {
     openShellOnDemand(session, connection, shellOptions(config));

@@ -38,6 +38,9 @@ export async function typeSavedPassword(id: string): Promise<void> {
   await hostSessions.write(id, await savedPassword(id));
 }
 
+/** Milliseconds. The phone may have put the page to sleep. */
+const timeToSendAgain = 3_600_000;
+
 /** `shown`: sessions that we don't list, but the page still shows, as it does these forwards. */
 export async function beginWithPage(
   shown: readonly ManagedSSHSession[],
@@ -46,6 +49,8 @@ export async function beginWithPage(
   hostSessions.leaveSFTPSessions();
   hostSessions.takeUpLostForwards(forwards);
   hostSessions.takeUpLost(shown);
+  // Only those that a screen shows are retained once more. Until then the page sends its files again.
+  hostSessions.leaveSFTPSessions(timeToSendAgain);
 }
 
 async function savedPassword(id: string): Promise<string> {

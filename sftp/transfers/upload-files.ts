@@ -29,10 +29,11 @@ export async function uploadFiles(options: UploadOptions): Promise<void> {
     if (picked.length === 0) return;
     // The list on the screen may be old by now.
     const { entries } = await sshSessionManager.listSFTPDirectory(sessionId, directory);
-    // Phones give every photo the same name, and the one before may still be on its way.
+    // Phones give every photo the same name, and the one before may still be on its way, over any connection.
+    const hostOf = (id: string) => sshSessionManager.getSession(id)?.hostId;
     const coming = sshSessionManager
       .getTransfersSnapshot()
-      .filter((other) => other.sessionId === sessionId && isActiveSFTPTransfer(other));
+      .filter((other) => hostOf(other.sessionId) === hostOf(sessionId) && isActiveSFTPTransfer(other));
     const paths = [...entries.map(({ path }) => path), ...coming.map(({ remotePath }) => remotePath)];
     const taken = new Set(paths.map((path) => path.toLocaleLowerCase()));
     const conflicts = picked.filter(({ upload }) => taken.has(upload.remotePath.toLocaleLowerCase())).length;

@@ -13,12 +13,14 @@ export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEv
 
   function terminalOf(sessionId: string): TmuxTerminal {
     const session = sessions.find(sessionId);
-    const terminal =
-      terminals.get(session) ??
-      createTmuxTerminal(session, sessions.findConnection(sessionId), () =>
-        events.emit('onTmuxLeft', { sessionId }),
-      );
+    const known = terminals.get(session);
+    if (known) return known;
+    const terminal = createTmuxTerminal(session, sessions.findConnection(sessionId), () =>
+      events.emit('onTmuxLeft', { sessionId }),
+    );
     terminals.set(session, terminal);
+    // The connection may outlive the user's terminal.
+    session.next.then((next) => next ?? terminal.close());
     return terminal;
   }
 

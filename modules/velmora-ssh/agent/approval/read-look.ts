@@ -91,7 +91,8 @@ function readAddresses(values: Value[]): string[] | null {
   for (const { kind, text: written } of values) {
     const text = written
       .replace(/^(Host: |(_dmarc|(default|google|mail|selector[12])\._domainkey)\.)/, '')
-      .replace(/(?<=[\w]\/)((api|v\d)\/)*(health(z|check)?|status|ping|version)$/, '');
+      // By these a service tells how it is, and does nothing else.
+      .replace(/(?<=\w\/)((api|v\d)\/)*(health(z|check)?|status|ping|version)$/, '');
     if (/^(place|folder)$/.test(kind) && ['~', '/'].some((folder) => isElsewhere(folder, text))) return null;
     // With a number behind it most take this machine for another name, which could tell anything.
     if (!/^(address|front)$/.test(kind) || isHarmless(text.replace(/^https?:\/\/|\/$/g, ''))) continue;

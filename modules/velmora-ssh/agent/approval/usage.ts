@@ -1,5 +1,5 @@
 import { knownPrograms } from './known-programs.ts';
-import { fits } from './value-kinds.ts';
+import { fits, isKind } from './value-kinds.ts';
 
 /** What the arguments of a known program mean by one line of the table. */
 export interface Reading {
@@ -51,6 +51,9 @@ function readUsage(line: string): Usage {
       usage.operands.push({ kind: count ? token.slice(0, -1) : token, count });
     }
   }
+  // Misspelt, it would only make the program ask, for ever.
+  const unknown = [...usage.options.values(), ...usage.operands].find(({ kind }) => kind && !isKind(kind));
+  if (unknown) throw new Error(`No such kind of value: ${unknown.kind}`);
   return usage;
 }
 

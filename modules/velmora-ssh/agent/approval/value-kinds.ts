@@ -84,6 +84,9 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
 export const isHarmless = (address: string): boolean =>
   new RegExp(`^(${anchor}|localhost|127\\.0\\.0\\.1)$`).test(address);
 
+export const isKind = (name: string): boolean =>
+  judgedLater.has(name) || Object.hasOwn(kinds, name) || /^\(.+\)$/.test(name);
+
 /** Whether a word is of this kind, as far as that can be told from the word alone. */
 export function fits(kind: string, text: string, isOperand = false): boolean {
   if (kind === 'anything' || judgedLater.has(kind)) return true;

@@ -3,7 +3,8 @@ import { aiClient } from './ai-client.ts';
 /** As if the user had said "Stop" in every chat, and taken back what waits there. */
 export async function stopAgents(): Promise<void> {
   const atWork = (await aiClient.list()).filter(({ busy }) => busy);
-  await Promise.all(atWork.map(({ aiSessionId }) => stop(aiSessionId)));
+  // One may have ended by itself meanwhile.
+  await Promise.allSettled(atWork.map(({ aiSessionId }) => stop(aiSessionId)));
 }
 
 async function stop(id: string): Promise<void> {

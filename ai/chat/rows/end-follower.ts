@@ -22,7 +22,7 @@ export class EndFollower {
     resizing.observe(content);
     resizing.observe(scroller);
     // The list learns of an answer's new line so late that the first would tell only in the next frame.
-    let height = 0;
+    let height = content.offsetHeight;
     const growing = new MutationObserver(() => {
       const before = height;
       height = content.offsetHeight;

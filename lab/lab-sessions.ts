@@ -12,7 +12,7 @@ import { createPlatform } from '#platform/host-platform.ts';
 import { withoutPage } from '#platform/no-page.ts';
 import { installPlatform } from '#platform/platform.ts';
 import { NativeSSHClient } from '#session/engine-client/ssh-client.ts';
-import type { ManagedSSHSession } from '#session/managed-session.ts';
+import { type ManagedSSHSession, questionOf } from '#session/managed-session.ts';
 import type { OpenSessionOptions } from '#session/session-directory.ts';
 import { createSessionManager } from '#session/session-manager.ts';
 import { TerminalOutputs } from '#session/terminal-outputs.ts';
@@ -31,6 +31,8 @@ export interface LabSessions {
   connect(changes?: Partial<HostInput>, options?: OpenSessionOptions): Promise<string>;
   /** Resolves with the record once it fulfils this. */
   until(id: string, fulfils: (session: ManagedSSHSession) => unknown): Promise<ManagedSSHSession>;
+  /** The id of what it asks now. */
+  askedBy(id: string): string;
   /** Ends its connection; the record stays. */
   disconnect(id: string): Promise<void>;
   /** The page goes away, and another one comes. */
@@ -78,7 +80,7 @@ export async function startLabSessions(reconnectDelays?: number[]): Promise<LabS
       const host = await sessions.addHost({ password: 'pw-1', ...changes });
       const id = manager.openHostSession(host.id, undefined, undefined, options);
       await sessions.until(id, ({ pendingHostKey, status }) => pendingHostKey || status === 'connected');
-      await manager.acceptHostKey(id);
+      await manager.acceptHostKey(id, sessions.askedBy(id));
       await sessions.until(id, ({ status }) => status === 'connected');
       return id;
     },
@@ -93,6 +95,10 @@ export async function startLabSessions(reconnectDelays?: number[]): Promise<LabS
         const unlisten = manager.subscribeStore(check);
         check();
       }),
+    askedBy(id) {
+      const session = manager.getSession(id);
+      return (session && questionOf(session)?.id) ?? '';
+    },
     async disconnect(id) {
       await new NativeSSHClient().disconnect(manager.getSession(id)?.nativeSessionId ?? '');
       await sessions.until(id, ({ status }) => status === 'disconnected');

@@ -2,6 +2,7 @@ import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 import type { ServerQuestion } from '#contract/ssh/session.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import type { AuthenticationPrompt } from './managed-session.ts';
 import type { LoginServer } from './session-login.ts';
 
@@ -17,6 +18,7 @@ export function promptForRefusedLogin(
   if (!question) return null;
   const { hostId, host, port, username } = server;
   return {
+    id: createVelmoraId(),
     type: question.type,
     authenticationTarget: { hostId, host, port },
     username,
@@ -32,6 +34,7 @@ export function promptForChallenge(
   const { name, instruction, questions, echos, server } = payload;
   const { username, ...authenticationTarget } = server;
   return {
+    id: createVelmoraId(),
     type: 'keyboard-interactive',
     authenticationTarget,
     username,

@@ -5,6 +5,7 @@ import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { hasSavedPassword } from './commands/session-commands.host.ts';
 import { hostSessions } from './host-sessions.ts';
+import { questionOf } from './managed-session.ts';
 import { sessionsState } from './session-states.ts';
 
 describe.runIf(labWorksHere)('the sessions of the host', () => {
@@ -29,8 +30,12 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
       vi.waitFor(() => expect(sessionsState.get()).toMatchObject([record]), 10_000);
     open();
     await shows({ pendingHostKey: expect.anything() });
-    await hostSessions.acceptHostKey('s');
-    await hostSessions.submitPassword('s', 'tester', 'pw-1');
+    const asked = () => {
+      const session = hostSessions.getSession('s');
+      return (session && questionOf(session)?.id) ?? '';
+    };
+    await hostSessions.acceptHostKey('s', asked());
+    await hostSessions.submitPassword('s', asked(), 'tester', 'pw-1');
     await shows({ status: 'connected' });
     await hostSessions.retry('s');
     await shows({ status: 'connected' });

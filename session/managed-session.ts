@@ -23,7 +23,7 @@ export interface ManagedSSHSession {
   readonly debugLog: readonly string[] | null;
   /** What the server says before the login. */
   readonly banner: string | null;
-  readonly pendingHostKey: SSHHostKeyDetails | null;
+  readonly pendingHostKey: HostKeyQuestion | null;
   readonly pendingAuthentication: AuthenticationPrompt | null;
   readonly cols: number;
   readonly rows: number;
@@ -48,8 +48,16 @@ export type SessionCloseReason = SessionClosed['closeReason'];
 
 export type SessionLatency = Omit<MeasuredLatency, 'sessionId'>;
 
-/** What a session waits for; a new object for every new question. */
+/** Whether a server's key is to be trusted. */
+export type HostKeyQuestion = SSHHostKeyDetails & {
+  /** Of this question alone. Its answer names it, and never goes to the one that came next. */
+  id: string;
+};
+
+/** What a server wants to know at the login. */
 export type AuthenticationPrompt = {
+  /** As above. */
+  id: string;
   /** The user's text. */
   message: string;
   /** The last answer was rejected. */
@@ -88,9 +96,11 @@ export const noConnection = {
   latency: null,
 } satisfies Partial<ManagedSSHSession>;
 
-/** The session goes on once the user has answered. */
-export const isAsking = ({ pendingHostKey, pendingAuthentication }: ManagedSSHSession): boolean =>
-  Boolean(pendingHostKey ?? pendingAuthentication);
+/** The session goes on once the user has answered it. */
+export const questionOf = ({ pendingHostKey, pendingAuthentication }: ManagedSSHSession) =>
+  pendingHostKey ?? pendingAuthentication;
+
+export const isAsking = (session: ManagedSSHSession): boolean => Boolean(questionOf(session));
 
 /** The connection broke off, against the user's will. */
 export const isLost = ({ status, closeReason }: ManagedSSHSession): boolean =>

@@ -48,7 +48,7 @@ describe.runIf(labWorksHere)('the switch of a port forward', () => {
     starts.cancel('b');
     // As when a forward that shared it is switched off.
     await manager.releasePortForwardSessionIfIdle(sessionId);
-    await manager.acceptHostKey(sessionId);
+    await manager.acceptHostKey(sessionId, sessions.askedBy(sessionId));
     await both;
     expect([running(), starts.get()]).toEqual([['a'], []]);
   });
@@ -94,7 +94,8 @@ describe.runIf(labWorksHere)('the switch of a port forward', () => {
     const port = Number(await sessions.lab.start('sshd.b'));
     const host = await sessions.addHost({ port, password: 'pw-1' });
     const started = starts.start(rule('a', host.id));
-    await manager.acceptHostKey(await untilAsked());
+    const sessionId = await untilAsked();
+    await manager.acceptHostKey(sessionId, sessions.askedBy(sessionId));
     await started;
     expect([running(), failure()]).toEqual([['a'], []]);
     await saveTerminalPreferences({ autoReconnect: false });

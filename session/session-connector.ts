@@ -3,6 +3,7 @@ import type { ServerBanner, ServerQuestion, SessionClosed, SessionLatency } from
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import { promptForChallenge, promptForRefusedLogin } from './authentication-prompt.ts';
 import { SSHAuthenticationError, SSHConnectError, SSHHostKeyError } from './engine-client/connect-errors.ts';
 import { listenToEngine } from './engine-client/engine.ts';
@@ -162,7 +163,10 @@ export class SessionConnector {
 
   private failed(id: string, error: unknown, config: SSHConnectionConfig | null): void {
     if (error instanceof SSHHostKeyError) {
-      this.store.update(id, { status: 'failed', pendingHostKey: error.details });
+      this.store.update(id, {
+        status: 'failed',
+        pendingHostKey: { ...error.details, id: createVelmoraId() },
+      });
       return;
     }
     if (error instanceof SSHAuthenticationError && config) {

@@ -35,14 +35,14 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
       port: sessions.port,
     });
 
-    await manager.acceptHostKey(id);
+    await manager.acceptHostKey(id, sessions.askedBy(id));
     expect(manager.getSession(id)).toMatchObject({
       status: 'failed',
       pendingAuthentication: { type: 'password', username: 'tester', retry: false },
     });
-    await manager.submitPassword(id, 'tester', 'wrong');
+    await manager.submitPassword(id, sessions.askedBy(id), 'tester', 'wrong');
     expect(manager.getSession(id)?.pendingAuthentication).toMatchObject({ type: 'password', retry: true });
-    await manager.submitPassword(id, ' tester ', 'pw-1');
+    await manager.submitPassword(id, sessions.askedBy(id), ' tester ', 'pw-1');
     expect(manager.getSession(id)).toMatchObject({ status: 'connected', pendingAuthentication: null });
 
     await sessions.disconnect(id);
@@ -63,7 +63,7 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     const host = await sessions.addHost({ username: '' });
     const id = manager.openHostSession(host.id);
     await sessions.until(id, (each) => each.pendingAuthentication?.type === 'username');
-    await manager.submitUsername(id, 'tseter');
+    await manager.submitUsername(id, sessions.askedBy(id), 'tseter');
     expect(manager.getSession(id)?.pendingAuthentication).toMatchObject({ username: 'tseter' });
     await saveHost({ ...host, username: 'tester', password: 'pw-1' });
     await manager.retry(id);
@@ -115,9 +115,9 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     const host = await sessions.addHost({ authMode: 'credential', credentialId: credential.id });
     const id = manager.openHostSession(host.id);
     await sessions.until(id, (each) => each.pendingAuthentication?.type === 'private-key-passphrase');
-    await manager.submitPrivateKeyPassphrase(id, 'wrong');
+    await manager.submitPrivateKeyPassphrase(id, sessions.askedBy(id), 'wrong');
     expect(manager.getSession(id)?.pendingAuthentication).toMatchObject({ retry: true });
-    await manager.submitPrivateKeyPassphrase(id, 'secret pass');
+    await manager.submitPrivateKeyPassphrase(id, sessions.askedBy(id), 'secret pass');
     expect(manager.getSession(id)?.status).toBe('connected');
   });
 
@@ -132,7 +132,7 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     const { pendingHostKey } = manager.getSession(id) as ManagedSSHSession;
     expect(pendingHostKey?.code).toBe('ssh_host_key_changed');
     expect(pendingHostKey?.previousFingerprintSHA256).not.toBe(pendingHostKey?.fingerprintSHA256);
-    await manager.acceptHostKey(id);
+    await manager.acceptHostKey(id, sessions.askedBy(id));
     expect(manager.getSession(id)?.status).toBe('connected');
     expect(trusted?.nativeSessionId).not.toBe(manager.getSession(id)?.nativeSessionId);
   });

@@ -64,9 +64,9 @@ export class SSHSessionManager extends SessionDirectory {
   }
 
   /** Trusts the key that the session waits for, and connects again. */
-  async acceptHostKey(id: string): Promise<void> {
+  async acceptHostKey(id: string, questionId: string): Promise<void> {
     const key = this.store.get(id)?.pendingHostKey;
-    if (!key) return;
+    if (key?.id !== questionId) return;
     try {
       const { host, port, algorithm, publicKey, fingerprintSHA256, fingerprintMD5 } = key;
       await saveKnownHost({ host, port, algorithm, publicKey, fingerprintSHA256, fingerprintMD5 });
@@ -81,25 +81,26 @@ export class SSHSessionManager extends SessionDirectory {
     return this.connector.connect(id, options);
   }
 
-  async submitUsername(id: string, text: string): Promise<void> {
+  async submitUsername(id: string, questionId: string, text: string): Promise<void> {
     const username = text.trim();
-    if (username) await this.connectWith(id, 'username', (typed) => ({ ...typed, username }));
+    if (username) await this.connectWith(id, questionId, 'username', (typed) => ({ ...typed, username }));
   }
 
-  async submitPassword(id: string, text: string, password: string): Promise<void> {
+  async submitPassword(id: string, questionId: string, text: string, password: string): Promise<void> {
     const username = text.trim();
-    if (username && password) await this.connectWith(id, 'password', () => ({ username, password }));
+    if (username && password)
+      await this.connectWith(id, questionId, 'password', () => ({ username, password }));
   }
 
-  async submitPrivateKeyPassphrase(id: string, passphrase: string): Promise<void> {
+  async submitPrivateKeyPassphrase(id: string, questionId: string, passphrase: string): Promise<void> {
     if (passphrase)
-      await this.connectWith(id, 'private-key-passphrase', (typed) => ({ ...typed, passphrase }));
+      await this.connectWith(id, questionId, 'private-key-passphrase', (typed) => ({ ...typed, passphrase }));
   }
 
   /** One answer for each question. The connection that asked goes on with them. */
-  async submitKeyboardInteractive(id: string, answers: string[]): Promise<void> {
+  async submitKeyboardInteractive(id: string, questionId: string, answers: string[]): Promise<void> {
     const prompt = this.store.get(id)?.pendingAuthentication;
-    if (prompt?.type !== 'keyboard-interactive') return;
+    if (prompt?.id !== questionId || prompt.type !== 'keyboard-interactive') return;
     this.store.update(id, { status: 'connecting', error: null, pendingAuthentication: null });
     this.connector.loginOf(id).answered();
     // Refused where the server has just hung up: that attempt then says so in the record.
@@ -157,11 +158,12 @@ export class SSHSessionManager extends SessionDirectory {
   /** Connects again with what the user has typed, when that is what the session waits for. */
   private async connectWith(
     id: string,
+    questionId: string,
     type: 'username' | 'password' | 'private-key-passphrase',
     change: (typed: TransientAuthentication) => TransientAuthentication,
   ): Promise<void> {
     const prompt = this.store.get(id)?.pendingAuthentication;
-    if (prompt?.type !== type) return;
+    if (prompt?.id !== questionId || prompt.type !== type) return;
     const login = this.connector.loginOf(id);
     const { hostId } = prompt.authenticationTarget;
     login.remember(hostId, change(login.typedFor(hostId)));

@@ -145,9 +145,10 @@ test.each([
     answer(refused('ssh_password_required', 'jump'));
     await vi.waitFor(() => expect(manager.getSession(id)?.pendingAuthentication?.type).toBe('password'));
     module.connect.mockResolvedValueOnce(connected('one')).mockResolvedValueOnce(connected('two'));
-    await manager.submitPassword(id, ' ', 'pw');
+    const question = manager.getSession(id)?.pendingAuthentication?.id ?? '';
+    await manager.submitPassword(id, question, ' ', 'pw');
     expect(module.connect).toHaveBeenCalledOnce();
-    await manager.submitPassword(id, 'other', 'pw');
+    await manager.submitPassword(id, question, 'other', 'pw');
     await manager.retry(id);
     for (const [config] of module.connect.mock.calls.slice(1)) {
       expect(config).toMatchObject(rest);
@@ -182,8 +183,8 @@ async function ask(id: string, hostId: string, answer: string | null) {
   events.emit('onChallenge', { type: 'keyboardInteractive', requestId, challengeId: 'c', payload });
   const asked = manager.getSession(id)?.pendingAuthentication;
   expect(asked?.authenticationTarget.hostId).toBe(hostId);
-  if (answer) await manager.submitKeyboardInteractive(id, [answer]);
-  return asked?.retry;
+  if (answer) await manager.submitKeyboardInteractive(id, asked?.id ?? '', [answer]);
+  return asked;
 }
 
 test('only the server that has refused an answer says so when it asks on the next connection', async () => {
@@ -192,10 +193,16 @@ test('only the server that has refused an answer says so when it asks on the nex
   const later = [1, 2].map(() => Promise.withResolvers<ConnectResult>());
   for (const { promise } of later) module.connect.mockReturnValueOnce(promise);
 
-  expect(await ask(id, 'jump', 'wrong')).toBe(false);
+  const first = await ask(id, 'jump', 'wrong');
+  expect(first?.retry).toBe(false);
+  // A second tap, which arrives when the next server asks.
+  const next = await ask(id, 'host', null);
+  await manager.submitKeyboardInteractive(id, first?.id ?? '', ['wrong']);
+  expect(module.respondToChallenge).toHaveBeenCalledOnce();
+  expect(manager.getSession(id)?.pendingAuthentication).toBe(next);
   answer(refused('ssh_keyboard_interactive_failed', 'jump'));
   await vi.waitFor(() => expect(module.connect).toHaveBeenCalledTimes(2));
-  expect(await ask(id, 'jump', 'right')).toBe(true);
+  expect((await ask(id, 'jump', 'right'))?.retry).toBe(true);
 
   // What comes after it asks for another connection.
   const hostKey = { host: '127.0.0.1', port: 22, algorithm: 'ssh-ed25519', publicKey: 'ssh-ed25519 AAAA' };
@@ -204,7 +211,7 @@ test('only the server that has refused an answer says so when it asks on the nex
   await vi.waitFor(() => expect(manager.getSession(id)?.pendingHostKey).toBeTruthy());
   void manager.retry(id);
   await vi.waitFor(() => expect(module.connect).toHaveBeenCalledTimes(3));
-  expect(await ask(id, 'jump', 'right')).toBe(false);
+  expect((await ask(id, 'jump', 'right'))?.retry).toBe(false);
   later[1]?.resolve(connected('native'));
   await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
 });

@@ -254,8 +254,9 @@ test.runIf(labWorksHere)('an asset opens through the instance, with a login for 
   const manager = createSessionManager(new NativeSSHClient());
   const id = manager.openZorvaneSession('p', await shop());
   expect(manager.getSession(id)).toMatchObject({ hostId: 'zorvane:p:shop', host: { address: 'shop.test' } });
-  await vi.waitFor(() => expect(manager.getSession(id)?.pendingHostKey).toBeTruthy(), 10_000);
-  await manager.acceptHostKey(id);
+  const asked = () => manager.getSession(id)?.pendingHostKey?.id ?? '';
+  await vi.waitFor(() => expect(asked()).toBeTruthy(), 10_000);
+  await manager.acceptHostKey(id, asked());
   expect(manager.getSession(id)?.status).toBe('connected');
   expect(manager.openZorvaneSession('p', await shop())).toBe(id);
   expect(manager.getSFTPFavoriteScope(id)).toBe('zorvane:p/shop');

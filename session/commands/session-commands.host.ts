@@ -21,15 +21,11 @@ export const markFocused = async (id: string): Promise<void> => hostSessions.mar
 /** For lost connections, once there is new hope. */
 export const reconnectNow = async (): Promise<void> => hostSessions.reconnectNow();
 
-export const acceptHostKey = (id: string): Promise<void> => hostSessions.acceptHostKey(id);
-export const submitUsername = (id: string, username: string): Promise<void> =>
-  hostSessions.submitUsername(id, username);
-export const submitPassword = (id: string, username: string, password: string): Promise<void> =>
-  hostSessions.submitPassword(id, username, password);
-export const submitPrivateKeyPassphrase = (id: string, passphrase: string): Promise<void> =>
-  hostSessions.submitPrivateKeyPassphrase(id, passphrase);
-export const submitKeyboardInteractive = (id: string, answers: string[]): Promise<void> =>
-  hostSessions.submitKeyboardInteractive(id, answers);
+export const acceptHostKey = hostSessions.acceptHostKey.bind(hostSessions);
+export const submitUsername = hostSessions.submitUsername.bind(hostSessions);
+export const submitPassword = hostSessions.submitPassword.bind(hostSessions);
+export const submitPrivateKeyPassphrase = hostSessions.submitPrivateKeyPassphrase.bind(hostSessions);
+export const submitKeyboardInteractive = hostSessions.submitKeyboardInteractive.bind(hostSessions);
 
 export const hasSavedPassword = async (id: string): Promise<boolean> => (await savedPassword(id)) !== '';
 

@@ -43,8 +43,9 @@ describe.runIf(labWorksHere)('a text file on a server', () => {
   async function connect(port: number): Promise<string> {
     const host = await lab.addHost({ port, password: 'pw-1' });
     const opened = sshSessionManager.openHostSession(host.id, undefined, undefined, { purpose: 'sftp' });
-    await vi.waitFor(() => expect(sshSessionManager.getSession(opened)?.pendingHostKey).toBeTruthy(), 10_000);
-    await sshSessionManager.acceptHostKey(opened);
+    const asked = () => sshSessionManager.getSession(opened)?.pendingHostKey?.id ?? '';
+    await vi.waitFor(() => expect(asked()).toBeTruthy(), 10_000);
+    await sshSessionManager.acceptHostKey(opened, asked());
     return opened;
   }
 

@@ -183,13 +183,13 @@ function submit(id: string, prompt: AuthenticationPrompt, answers: string[]): Pr
   const [first = '', second = ''] = answers;
   switch (prompt.type) {
     case 'username':
-      return sshSessionManager.submitUsername(id, first);
+      return sshSessionManager.submitUsername(id, prompt.id, first);
     case 'password':
-      return sshSessionManager.submitPassword(id, first, second);
+      return sshSessionManager.submitPassword(id, prompt.id, first, second);
     case 'private-key-passphrase':
-      return sshSessionManager.submitPrivateKeyPassphrase(id, first);
+      return sshSessionManager.submitPrivateKeyPassphrase(id, prompt.id, first);
     case 'keyboard-interactive':
-      return sshSessionManager.submitKeyboardInteractive(id, answers);
+      return sshSessionManager.submitKeyboardInteractive(id, prompt.id, answers);
   }
 }
 

@@ -1,6 +1,10 @@
 import { type CSSProperties, useState } from 'react';
-import type { SSHHostKeyDetails } from '#session/engine-client/connect-errors.ts';
-import type { AuthenticationPrompt, ManagedSSHSession } from '#session/managed-session.ts';
+import {
+  type AuthenticationPrompt,
+  type HostKeyQuestion,
+  type ManagedSSHSession,
+  questionOf,
+} from '#session/managed-session.ts';
 import { AppSheet } from '#ui/controls/app-sheet.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { TerminalAuthenticationPanel } from './terminal-authentication-panel.tsx';
@@ -17,14 +21,14 @@ interface TerminalQuestionSheetProps {
 /** Puts the questions that a connection waits for. It stays open while an answer is tried, for the next one. */
 export function TerminalQuestionSheet({ session, colors, onCancel }: TerminalQuestionSheetProps) {
   const { t } = useTranslation('terminal');
-  const question = session?.pendingHostKey ?? session?.pendingAuthentication ?? null;
-  const [shown, setShown] = useState<{ question: Question; count: number } | null>(null);
-  if (question && question !== shown?.question) setShown({ question, count: (shown?.count ?? 0) + 1 });
+  const question = session && questionOf(session);
+  const [shown, setShown] = useState<Question | null>(null);
+  if (question && question.id !== shown?.id) setShown(question);
   if (!session || !shown) return null;
 
   // What a server says meanwhile may be what it waits for: an address to log in at.
   const isTrying = !question && session.status === 'connecting' && !session.banner;
-  const title = t(titleOf(shown.question));
+  const title = t(titleOf(shown));
   const panel = { title, session, isTrying, onCancel };
   return (
     <AppSheet
@@ -37,19 +41,19 @@ export function TerminalQuestionSheet({ session, colors, onCancel }: TerminalQue
         if (!isOpen) setShown(null);
       }}
     >
-      {isHostKey(shown.question) ? (
-        <TerminalHostKeyPanel {...panel} hostKey={shown.question} />
+      {isHostKey(shown) ? (
+        <TerminalHostKeyPanel {...panel} key={shown.id} hostKey={shown} />
       ) : (
         // The fields of a new question are new.
-        <TerminalAuthenticationPanel {...panel} key={shown.count} prompt={shown.question} colors={colors} />
+        <TerminalAuthenticationPanel {...panel} key={shown.id} prompt={shown} colors={colors} />
       )}
     </AppSheet>
   );
 }
 
-type Question = SSHHostKeyDetails | AuthenticationPrompt;
+type Question = HostKeyQuestion | AuthenticationPrompt;
 
-const isHostKey = (question: Question): question is SSHHostKeyDetails => 'publicKey' in question;
+const isHostKey = (question: Question): question is HostKeyQuestion => 'publicKey' in question;
 
 function titleOf(question: Question) {
   if (!isHostKey(question)) return loginTitles[question.type];

@@ -1,0 +1,75 @@
+import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { reportError } from '#core/errors/report-error.ts';
+
+/**
+ * What runs in the host, written down at each change: the next host begins it again, however this one ends. Sealed, as it
+ * names files and servers.
+ */
+export class RunningRecords<Item extends { id: string }> {
+  private readonly prefix: string;
+  private items: readonly Item[] = [];
+  /** As the database has them, by id. */
+  private stored = new Map<string, { name: string; text: string }>();
+  private lastName = 0;
+  private isWriting = false;
+
+  constructor(kind: string) {
+    this.prefix = `running/${kind}/`;
+  }
+
+  /** What ran when the last host ended, in the order in which it had begun. Called once, before `keep`. */
+  async read(): Promise<Item[]> {
+    const { secrets } = await openVelmoraDatabase();
+    try {
+      const found = Object.entries(await secrets.readAll(this.prefix)).sort();
+      return found.map(([name, text]) => {
+        const item: Item = JSON.parse(text);
+        this.stored.set(item.id, { name, text });
+        this.lastName = Number(name.slice(this.prefix.length));
+        return item;
+      });
+    } catch (error) {
+      reportError(error);
+      // A library that was moved has lost its key. After a locked keyring they are still there at the next start.
+      for (const name of await secrets.listLost())
+        if (name.startsWith(this.prefix)) await secrets.delete(name);
+      return [];
+    }
+  }
+
+  /** All that runs by now. What is missing has ended for good. */
+  keep(items: readonly Item[]): void {
+    this.items = items;
+    if (this.isWriting) return;
+    this.isWriting = true;
+    this.write()
+      // The next change brings them along.
+      .catch(reportError)
+      .finally(() => {
+        this.isWriting = false;
+      });
+  }
+
+  private async write(): Promise<void> {
+    const database = await openVelmoraDatabase();
+    for (let written: readonly Item[] | null = null; written !== this.items; ) {
+      written = this.items;
+      const now = new Map(written.map((item) => [item.id, this.describe(item)]));
+      const changed = [...now].filter(([id, { text }]) => this.stored.get(id)?.text !== text);
+      const ended = [...this.stored].filter(([id]) => !now.has(id));
+      if (changed.length + ended.length > 0)
+        await database.transaction(async ({ secrets }) => {
+          for (const [, { name }] of ended) await secrets.delete(name);
+          for (const [, { name, text }] of changed) await secrets.write(name, text);
+        });
+      this.stored = now;
+    }
+  }
+
+  /** Names sort by the time at which the items have come. */
+  private describe(item: Item): { name: string; text: string } {
+    const known = this.stored.get(item.id);
+    if (!known) this.lastName = Math.max(Date.now(), this.lastName + 1);
+    return { name: known?.name ?? `${this.prefix}${this.lastName}`, text: JSON.stringify(item) };
+  }
+}

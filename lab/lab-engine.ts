@@ -66,9 +66,9 @@ export interface LabEngine {
   closed(sessionId: string): Promise<SessionEvents['onClose']>;
 }
 
-export function createLabEngine({ acknowledge = true } = {}): LabEngine {
+export function createLabEngine({ acknowledge = true, folder = '/nonexistent' } = {}): LabEngine {
   const engine = createVelmoraSSH({
-    folder: '/nonexistent',
+    folder,
     locate: async (uri) => fileURLToPath(uri),
   });
   const events: LabEngine['events'] = [];

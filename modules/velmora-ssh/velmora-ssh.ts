@@ -84,7 +84,7 @@ export function createVelmoraSSH({
     ...createStartupReport(telemetryUrl),
     ...createFontCalls(locate),
     ...syncCalls,
-    ...createSFTPCalls(sessions, events, locate),
+    ...createSFTPCalls(sessions, events, locate, folder),
     ...createPortForwardCalls(sessions, events),
     listen: events.listen,
     async endSessions() {

@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
 import { newName } from './draft.ts';
 import { fileFailure, refusal } from './file-failure.ts';
-import type { Leftovers } from './leftovers.ts';
+import type { Leftovers } from './noted-drafts.ts';
 import { permissionDenied, StatusError } from './sftp-channel.ts';
 import type { SFTPClient } from './sftp-client.ts';
 
@@ -42,6 +42,9 @@ export async function removeByCommand(
 ): Promise<boolean> {
   const [parent, name, proof] = [posix.dirname(folder), posix.basename(folder), newName()];
   const proofPath = posix.join(parent, proof);
+  // Tidied up like a draft's own folder, here without a draft.
+  const noted = posix.join(proofPath, proof);
+  leftovers.note(noted);
   const script =
     'cd -P -- "$1" && [ "$(pwd -P)" = "$1" ] && rmdir -- "./$2" && LC_ALL=C exec rm -rf -- "./$3"';
   try {
@@ -60,8 +63,7 @@ export async function removeByCommand(
     if (error.status === permissionDenied) throw fileFailure('EACCES', folder);
     return false;
   } finally {
-    // Tidied up like a draft's own folder, here without a draft.
-    if (!sftp.isOpen()) leftovers.set(posix.join(proofPath, proof), null);
+    leftovers.leave(noted, sftp);
   }
 }
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { posix } from 'node:path';
 import type { Attributes } from './attributes.ts';
 import { explained } from './file-failure.ts';
-import type { Leftovers } from './leftovers.ts';
+import type { Leftovers } from './noted-drafts.ts';
 import { permissionDenied, StatusError } from './sftp-channel.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
 
@@ -30,17 +30,24 @@ export async function openDraft(
   attributes: Attributes = {},
 ): Promise<Draft | null> {
   const place = posix.join(posix.dirname(path), newName());
-  const beside = isNew ? place : posix.join(place, randomUUID());
+  const create = async (draft: string, isBeside: boolean): Promise<Draft | null> => {
+    leftovers.note(draft);
+    let file: OpenFile | null = null;
+    try {
+      file = isNew ? await sftp.open(draft, 'create', attributes) : await createClosed(sftp, draft);
+      return file && { path: draft, file, isBeside };
+    } finally {
+      // The answer alone may have been lost.
+      if (!file) leftovers.leave(draft, sftp);
+    }
+  };
   try {
-    if (isNew) return { path: beside, file: await sftp.open(beside, 'create', attributes), isBeside: true };
-    const file = await createClosed(sftp, beside);
-    if (file) return { path: beside, file, isBeside: true };
-    const atHome = posix.join(await sftp.realPath('.'), newName(), randomUUID());
-    const fileAtHome = await createClosed(sftp, atHome);
-    return fileAtHome && { path: atHome, file: fileAtHome, isBeside: false };
+    if (isNew) return await create(place, true);
+    return (
+      (await create(posix.join(place, randomUUID()), true)) ??
+      (await create(posix.join(await sftp.realPath('.'), newName(), randomUUID()), false))
+    );
   } catch (error) {
-    // The answer alone may have been lost.
-    if (!sftp.isOpen()) leftovers.set(beside, null);
     return explained(sftp, path, Promise.reject(error));
   }
 }

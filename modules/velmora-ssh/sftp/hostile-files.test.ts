@@ -7,11 +7,14 @@ import { startScriptedServer } from '#lab/scripted-server.ts';
 import { openConnection } from '#modules/velmora-ssh/connection/connection.ts';
 import { createPace } from '#modules/velmora-ssh/connection/pace.ts';
 import { newContent, readContent } from './file-content.ts';
+import { createNotedDrafts } from './noted-drafts.ts';
 import { createPacketReader, encodePacket } from './packet.ts';
 import { removePath } from './remove-path.ts';
 import { replaceFile } from './replace-file.ts';
 import { type DirectoryEntry, openSFTPClient, type SFTPClient } from './sftp-client.ts';
 import { downloadFile } from './transfer-file.ts';
+
+const leftovers = createNotedDrafts()('host');
 
 test('the removal of folders in folders without end is given up', async () => {
   const attributes = { mode: 0o040755 };
@@ -30,7 +33,7 @@ test('the removal of folders in folders without end is given up', async () => {
       return entries;
     },
   };
-  const removing = removePath(sftp as SFTPClient, '/endless', new Map(), 20_000_000);
+  const removing = removePath(sftp as SFTPClient, '/endless', leftovers, 20_000_000);
   await expect(removing).rejects.toThrow('more than can be removed');
   expect(foldersRead).toBeLessThan(60);
 });
@@ -112,9 +115,9 @@ test('a link that has just come leads to no other file', async () => {
   const content = newContent(client, Buffer.from('new'));
   const works = [
     readContent(client, '/site/file', seen),
-    replaceFile(client, '/site/link', new Map(), content),
+    replaceFile(client, '/site/link', leftovers, content),
     ...[...Object.keys(others), '/moved/file'].map((path) =>
-      replaceFile(client, path, new Map(), { ...content, isEdit: false }),
+      replaceFile(client, path, leftovers, { ...content, isEdit: false }),
     ),
   ];
   for (const work of works) await expect(work).rejects.toThrow('Another file has taken its place.');

@@ -2,18 +2,8 @@ import { copyByCommand } from './by-command.ts';
 import { removeDraft } from './draft.ts';
 import { readBlocks } from './file-blocks.ts';
 import { requireSeen } from './inspect-file.ts';
+import type { Leftovers, UnfinishedChange } from './noted-drafts.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
-
-/**
- * Drafts that a lost connection has left on a server, by their path. With a place: the draft is complete, and what
- * stands there is neither the old file nor the new.
- */
-export type Leftovers = Map<string, UnfinishedChange | null>;
-
-export interface UnfinishedChange {
-  place: string;
-  how: 'copy' | 'move';
-}
 
 /** Where the old file waits while the draft takes its place, on a server that can't do both at once. */
 export const waitingPlace = (draft: string): string => `${draft}-old`;
@@ -21,14 +11,14 @@ export const waitingPlace = (draft: string): string => `${draft}-old`;
 /** Finishes what was cut off, and removes the rest. What the server refuses stays as it is. */
 export async function clearLeftovers(sftp: SFTPClient, leftovers: Leftovers): Promise<void> {
   await Promise.all(
-    [...leftovers].map(async ([draft, unfinished]) => {
+    leftovers.list().map(async ([draft, unfinished]) => {
       try {
         if (unfinished) await finish(sftp, draft, unfinished);
         await removeDraft(sftp, draft);
       } catch {
-        if (!sftp.isOpen()) return;
+        // What the server refuses stays there.
       }
-      leftovers.delete(draft);
+      leftovers.leave(draft, sftp);
     }),
   );
 }

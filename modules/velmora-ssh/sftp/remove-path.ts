@@ -4,7 +4,7 @@ import { createLimit, type Limit } from '#modules/velmora-ssh/limit.ts';
 import { isDirectory } from './attributes.ts';
 import { removeByCommand } from './by-command.ts';
 import { explained, fileFailure } from './file-failure.ts';
-import type { Leftovers } from './leftovers.ts';
+import type { Leftovers } from './noted-drafts.ts';
 import type { DirectoryEntry, SFTPClient } from './sftp-client.ts';
 
 /** Folders that are read at the same time. Servers keep a limited number of them open. */

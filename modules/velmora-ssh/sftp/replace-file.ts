@@ -4,14 +4,8 @@ import { canCopyThere, takeAttributes } from './by-command.ts';
 import { type Draft, openDraft, removeDraft } from './draft.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import { requireSame, requireSeen, swapped } from './inspect-file.ts';
-import {
-  copyDraft,
-  type DraftCopy,
-  type Leftovers,
-  openDraftCopy,
-  type UnfinishedChange,
-  waitingPlace,
-} from './leftovers.ts';
+import { copyDraft, type DraftCopy, openDraftCopy, waitingPlace } from './leftovers.ts';
+import type { Leftovers, UnfinishedChange } from './noted-drafts.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
 
 export interface NewContent {
@@ -21,6 +15,8 @@ export interface NewContent {
   isEdit?: boolean;
   /** Of a new file. */
   attributes?: Attributes;
+  /** Fails where there is a file by now. */
+  isNew?: boolean;
   write(file: OpenFile): Promise<void>;
 }
 
@@ -43,6 +39,7 @@ export async function replaceFile(
   // The user has read a file, and no link.
   requireSeen(asked, path, content.isEdit ? null : seen, old);
   if (old && isDirectory(old)) throw fileFailure('EISDIR', path);
+  if (old && content.isNew) throw fileFailure('EEXIST', path);
   if (old && !isFile(old) && !isLink(old)) {
     throw createFailure('Only regular files can be written.', { theirWords: path });
   }
@@ -53,7 +50,11 @@ export async function replaceFile(
     sftp.realPath(path).catch(() => null),
   ]);
   if (!draft) return overwrite(sftp, path, content);
-  let unfinished: UnfinishedChange | null = null;
+  let unfinished = null as UnfinishedChange | null;
+  const note = (how?: UnfinishedChange['how']) => {
+    unfinished = how ? { place: path, how } : null;
+    leftovers.note(draft.path, unfinished);
+  };
   let copying: Promise<DraftCopy> | null = null;
   try {
     if (place !== path) throw swapped(path);
@@ -69,9 +70,9 @@ export async function replaceFile(
         draft.file.close(),
       ]);
       // Not yet begun, it counts as unfinished too: the next connection sees for itself.
-      unfinished = old && !sftp.replace ? { place: path, how: 'move' } : null;
+      if (old && !sftp.replace) note('move');
       await explained(sftp, path, putInPlace(sftp, draft.path, path, old !== null), { isNew: !old });
-      unfinished = null;
+      if (unfinished) note();
       if (old) await removeDraft(sftp, draft.path);
       return keepsAll;
     }
@@ -80,9 +81,9 @@ export async function replaceFile(
     await Promise.all([explained(sftp, path, copying), draft.file.flush(), requireRoom(sftp, path, growth)]);
     const copy = await copying;
     await requireSame(copy.target, path, old);
-    unfinished = { place: path, how: 'copy' };
+    note('copy');
     await explained(sftp, path, finishCopy(sftp, copy, content));
-    unfinished = null;
+    note();
     // A system takes away the right to run as the file's owner whenever somebody writes.
     if (old?.mode !== undefined && (old.mode & 0o6000) !== 0)
       await copy.target.setAttributes({ mode: old.mode }).catch(() => {});
@@ -92,9 +93,9 @@ export async function replaceFile(
     await draft.file.close().catch(() => {});
     // A half-copied draft is the only whole copy of the new content: it stays for who comes to mend the file.
     if (unfinished?.how !== 'copy') await removeDraft(sftp, draft.path).catch(() => {});
-    if (!sftp.isOpen()) leftovers.set(draft.path, unfinished);
     throw error;
   } finally {
+    leftovers.leave(draft.path, sftp);
     copying?.then(({ close }) => close()).catch(() => {});
   }
 }

@@ -1,6 +1,7 @@
 import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
-import { clearLeftovers, type Leftovers } from './leftovers.ts';
+import { clearLeftovers } from './leftovers.ts';
+import { createNotedDrafts, type Leftovers } from './noted-drafts.ts';
 import { openSFTPClient, type SFTPClient } from './sftp-client.ts';
 
 /** A session's way to its server's files. The channels open when they are needed, and again when they broke. */
@@ -9,14 +10,14 @@ export interface ServerFiles {
   browse(): Promise<SFTPClient>;
   /** All transfers share a channel of their own, so that no list waits behind them. */
   transfer(): Promise<SFTPClient>;
-  /** What lost connections to this server left behind. The next one tidies up first. */
+  /** What changes under way have on this server. The next connection tidies up first. */
   readonly leftovers: Leftovers;
 }
 
 export function createServerFiles(
   connection: Connection,
   encoding: TerminalEncoding,
-  leftovers: Leftovers,
+  leftovers = createNotedDrafts()(connection.hostId),
 ): ServerFiles {
   const browse = reopening(async () => {
     const sftp = await openSFTPClient(connection, encoding);

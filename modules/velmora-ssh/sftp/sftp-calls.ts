@@ -5,8 +5,8 @@ import { createDownloadedParts } from './downloaded-parts.ts';
 import { newContent, readContent } from './file-content.ts';
 import { explained } from './file-failure.ts';
 import { changeAttributes, requireSeenFolder } from './inspect-file.ts';
-import type { Leftovers } from './leftovers.ts';
 import { listDirectory } from './list-directory.ts';
+import { createNotedDrafts } from './noted-drafts.ts';
 import { removePath } from './remove-path.ts';
 import { renamePath } from './rename-path.ts';
 import { replaceFile } from './replace-file.ts';
@@ -14,23 +14,26 @@ import { createServerFiles, type ServerFiles } from './server-files.ts';
 import { downloadFile, uploadFile } from './transfer-file.ts';
 import { createTransfers } from './transfers.ts';
 
-/** `locate` gives the path of a local file that the app may use, and refuses any other. */
+/**
+ * `locate` gives the path of a local file that the app may use, and refuses any other. What has to outlive the app stands in
+ * `folder`.
+ */
 export function createSFTPCalls(
   sessions: Sessions,
   events: EventChannels<SFTPEvents>,
   locate: (uri: string) => Promise<string>,
+  folder: string,
 ): SFTPCalls {
   const files = new WeakMap<Session, ServerFiles>();
-  const leftovers = new Map<string, Leftovers>();
+  const leftoversAt = createNotedDrafts(folder);
   const parts = createDownloadedParts();
   const transfers = createTransfers((progress) => events.emit('onSFTPTransferProgress', progress));
 
   function filesOf(sessionId: string): ServerFiles {
     const connection = sessions.findConnection(sessionId);
     const session = sessions.find(sessionId);
-    const left = leftovers.get(connection.hostId) ?? new Map();
-    leftovers.set(connection.hostId, left);
-    const found = files.get(session) ?? createServerFiles(connection, session.encoding, left);
+    const found =
+      files.get(session) ?? createServerFiles(connection, session.encoding, leftoversAt(connection.hostId));
     files.set(session, found);
     return found;
   }
@@ -49,11 +52,11 @@ export function createSFTPCalls(
     });
   }
 
-  async function upload(sessionId: string, transferId: string, uri: string, path: string) {
+  async function upload(sessionId: string, transferId: string, uri: string, path: string, isNew = false) {
     const { transfer, leftovers } = filesOf(sessionId);
     await transfers.run(sessions.find(sessionId), transferId, async (watch) => {
       const pair = { remotePath: fromHome(path), localPath: await locate(uri) };
-      await uploadFile(await transfer(), pair, watch, leftovers);
+      await uploadFile(await transfer(), pair, watch, leftovers, isNew);
     });
   }
 

@@ -1,12 +1,12 @@
 import { type FileHandle, open, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { failureWords } from '#contract/failure.ts';
+import { type Failure, failureWords } from '#contract/failure.ts';
 import { replaceWhole } from '#modules/velmora-files/whole-file.ts';
 import type { DownloadedPart } from './downloaded-parts.ts';
 import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
 import { explained, fileFailure, localFailure } from './file-failure.ts';
 import { inspectFile } from './inspect-file.ts';
-import type { Leftovers } from './leftovers.ts';
+import type { Leftovers } from './noted-drafts.ts';
 import { replaceFile } from './replace-file.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
 import type { TransferWatch } from './transfers.ts';
@@ -75,12 +75,13 @@ export async function downloadFile(
   }
 }
 
-/** Replaces a remote file of that name, once the new one is complete. */
+/** Unless it has to be new, it replaces a remote file of that name, once it is complete. */
 export async function uploadFile(
   sftp: SFTPClient,
   { remotePath, localPath }: FilePair,
   { signal, report }: TransferWatch,
   leftovers: Leftovers,
+  isNew: boolean,
 ): Promise<void> {
   const send = async (file: FileHandle) => {
     const { size } = await file.stat();
@@ -95,13 +96,37 @@ export async function uploadFile(
         report(transferred, size);
       });
     };
-    await replaceFile(sftp, remotePath, leftovers, { size, write });
+    try {
+      await replaceFile(sftp, remotePath, leftovers, { size, write, isNew });
+    } catch (error) {
+      // An earlier try may have come this far, and only the answer was lost.
+      const isThere =
+        (error as Failure).code === 'EEXIST' && (await isSameFile(sftp, remotePath, file, signal));
+      if (!isThere) throw error;
+    }
   };
   try {
     await withLocalFile(localPath, 'r', send);
   } catch (error) {
     throw localFailure(error);
   }
+}
+
+async function isSameFile(sftp: SFTPClient, remotePath: string, local: FileHandle, signal: AbortSignal) {
+  const [{ size }, there] = await Promise.all([local.stat(), sftp.stat(remotePath)]);
+  if (there.size !== size) return false;
+  const remote = await sftp.open(remotePath, 'read');
+  let isSame = true;
+  try {
+    await readBlocks(remote, size, { pace: sftp.pace, signal }, async (position, pieces) => {
+      const theirs = Buffer.concat(pieces);
+      const { buffer } = await local.read(Buffer.alloc(theirs.length), 0, theirs.length, position);
+      isSame &&= buffer.equals(theirs);
+    });
+  } finally {
+    remote.close().catch(() => {});
+  }
+  return isSame;
 }
 
 /** In bytes. A file may have no end, or tell any size: what else runs on this machine keeps a part of the disk. */

@@ -3,6 +3,7 @@ import {
   chmodSync,
   chownSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -10,6 +11,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
@@ -17,7 +19,8 @@ import type { SFTPTransferProgress } from '#contract/ssh/sftp.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine, type HostConfig } from '#lab/lab-engine.ts';
 
-const { engine, open } = createLabEngine();
+const folder = mkdtempSync(join(tmpdir(), 'velmora-engine-'));
+const { engine, open } = createLabEngine({ folder });
 const forFiles: Partial<HostConfig> = { notificationPurpose: 'sftp', hostId: 'files' };
 const large = randomBytes(30_000_000);
 const other = randomBytes(large.length);
@@ -49,6 +52,7 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
   afterAll(async () => {
     await engine.close();
     await lab?.close();
+    rmSync(folder, { recursive: true });
   });
 
   const uri = (name: string) => pathToFileURL(join(local, name)).href;
@@ -170,6 +174,38 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
     expect(readFileSync(join(local, 'old')).equals(readFileSync(join(remote, 'large')))).toBe(true);
     expect(readdirSync(local).sort()).toEqual(['large', 'old']);
     await engine.disconnect(next);
+  });
+
+  test.each(['new', 'old'])(
+    'to a file that is %s leaves nothing behind when the app is killed',
+    async (to) => {
+      const id = await open(await lab.start('delay'), { ...forFiles, hostId: 'killed' });
+      const begun = hasBegun();
+      const failure = expect(upload(id, 'large', to)).rejects.toThrow('connection closed');
+      await begun;
+      const next = createLabEngine({ folder });
+      await lab.stop('delay');
+      expect(readdirSync(remote)).toHaveLength(3);
+      const session = await next.open(port, { ...forFiles, hostId: 'killed' });
+      await next.engine.listSFTPDirectory(session, '~');
+      expect(readdirSync(remote).sort()).toEqual(['large', 'old']);
+      await next.engine.close();
+      await failure;
+    },
+  );
+
+  test('of a new file never replaces another, and counts as done where it has arrived before', async () => {
+    const id = await open(port, forFiles);
+    const uploadNew = (name: string, to: string) =>
+      engine.uploadSFTPFileWithProgress(id, 'transfer', uri(name), `~/remote/${to}`, true);
+    await uploadNew('large', 'new');
+    await uploadNew('large', 'new');
+    writeFileSync(join(local, 'other'), other);
+    for (const name of ['other', 'old'])
+      await expect(uploadNew(name, 'new')).rejects.toThrow(/^already exists$/);
+    expect(readFileSync(join(remote, 'new')).equals(large)).toBe(true);
+    expect(readdirSync(remote).sort()).toEqual(['large', 'new', 'old']);
+    await engine.disconnect(id);
   });
 
   test('ends with its session, and tidies up before', async () => {

@@ -42,7 +42,7 @@ export async function connectHost(
     const encoding = plain?.encoding ?? 'utf-8';
     return {
       connection,
-      files: createServerFiles(connection, encoding, new Map()),
+      files: createServerFiles(connection, encoding),
       encoding,
       backspaceMode: plain?.backspaceMode ?? 'default',
       environment,

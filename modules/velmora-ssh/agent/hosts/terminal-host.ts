@@ -97,7 +97,7 @@ interface Line {
 const sharedFiles = new WeakMap<Session, ServerFiles>();
 
 function filesOf(session: Session, connection: Connection): ServerFiles {
-  const files = sharedFiles.get(session) ?? createServerFiles(connection, session.encoding, new Map());
+  const files = sharedFiles.get(session) ?? createServerFiles(connection, session.encoding);
   sharedFiles.set(session, files);
   return files;
 }

@@ -34,7 +34,8 @@ export function toolExecutionDisplayName(run: ToolExecution): string {
 
 export function toolExecutionStateLabel(run: ToolExecution): string {
   const action = run.state === 'succeeded' ? shellIOAction(run) : undefined;
-  const state = run.result?.isRunning ? 'left_running' : run.state;
+  const wasLeft = run.state === 'timed_out' && run.result?.isRunning !== undefined;
+  const state = wasLeft ? 'left_running' : run.state;
   return i18n.t(action ? `ai:tools.shellStates.${action}` : `ai:tools.states.${state}`);
 }
 

@@ -57,7 +57,7 @@ export function createAgentCalls(
       return aiSessionId;
     },
     async sendAI(aiSessionId, command) {
-      find(aiSessionId).send(command);
+      await find(aiSessionId).send(command);
     },
     async closeAI(aiSessionId) {
       agents.get(aiSessionId)?.close();

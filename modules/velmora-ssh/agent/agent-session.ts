@@ -13,7 +13,7 @@ import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { createTools } from './agent-tools.ts';
 import { always, attemptId, createApprovals } from './approval/approvals.ts';
 import { compactByUser } from './compact-by-user.ts';
-import { createConversation } from './conversation/conversation.ts';
+import { commandIdOf, createConversation } from './conversation/conversation.ts';
 import { countTokens } from './conversation/count-tokens.ts';
 import { promptWords } from './conversation/prompt-words.ts';
 import { takeUpConversation } from './conversation/take-up-conversation.ts';
@@ -24,7 +24,10 @@ import type { ToolDescription } from './model/protocol.ts';
 import { createProfiles } from './profiles.ts';
 import { runTurn } from './run-turn.ts';
 import { systemPrompt } from './system-prompt.ts';
+import { endCommand } from './tools/allowed-command.ts';
 import { askUserQuestion } from './tools/ask-user-question.ts';
+import { clip } from './tools/clipped-text.ts';
+import { hideSecrets } from './tools/hide-secrets.ts';
 import { Stopped } from './tools/tool.ts';
 import type { Network } from './web/fetch-page.ts';
 
@@ -33,7 +36,7 @@ export interface AgentSession {
   describe(): LiveAgentSession;
   state(): AgentSessionState;
   /** Resolves when the command is taken. */
-  send(command: AgentCommand): void;
+  send(command: AgentCommand): void | Promise<void>;
   close(): void;
 }
 
@@ -167,7 +170,9 @@ export function createAgentSession(
     return prompt;
   };
 
-  const commands: { [Type in AgentCommand['type']]: (command: AgentCommand & { type: Type }) => void } = {
+  const commands: {
+    [Type in AgentCommand['type']]: (command: AgentCommand & { type: Type }) => void | Promise<void>;
+  } = {
     prompt(prompt) {
       queue.push(prompt);
       workOff();
@@ -221,6 +226,16 @@ export function createAgentSession(
       const answer = remember ? always : 'once';
       approvals.answer(attemptId(executionId, attempt), decision === 'approve' ? answer : null);
     },
+    async end_run({ executionId }) {
+      const run = conversation.findRun(executionId);
+      if (!run?.result?.isRunning) throw new Error('This command has ended.');
+      const { hostId } = run.arguments as { hostId?: string };
+      const allowed = { host: hosts.find({ hostId, sessionId: undefined }), id: commandIdOf(run) };
+      const { output, exitCode = 0 } = await endCommand(allowed, ended.signal);
+      const result = { ...run.result, output: clip(hideSecrets(output)), exitCode, isRunning: false };
+      for (const execution of conversation.putRun({ ...run, state: 'cancelled', result }))
+        tell({ type: 'tool_execution', execution });
+    },
     question_answer({ executionId, answer, cancelled }) {
       approvals.answer(executionId, cancelled ? null : answer);
     },
@@ -238,7 +253,7 @@ export function createAgentSession(
     send(command) {
       const take = Object.hasOwn(commands, command.type) && commands[command.type];
       if (!take) throw new Error(`The assistant knows no command "${command.type}".`);
-      (take as (command: AgentCommand) => void)(command);
+      return (take as (command: AgentCommand) => void | Promise<void>)(command);
     },
     close() {
       queue = [];

@@ -56,7 +56,7 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     writeFileSync(mayEnd, '');
     await isIdle(chat);
     expect(Object.values(chat.runs())[0]).toMatch(
-      /^awaiting_approval running timed_out (running timed_out )*running succeeded$/,
+      /^awaiting_approval running timed_out (running timed_out )*running succeeded( timed_out)+$/,
     );
     expect(chat.executions().at(-1)?.result?.output).toBe('one\ntwo\n');
     expect(await agent.engine.listAI()).toMatchObject([{ terminalSessionId: next }]);
@@ -116,6 +116,26 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     await chat.send({ type: 'cancel' });
     await expect.poll(() => chat.runs()['sleep 4713'], patient).toBe('running timed_out cancelled');
     expect(isRunning('sleep 4713')).toBe(false);
+  });
+
+  test('can be ended long after the answer', async () => {
+    const port = await lab.start('sshd.d');
+    const answers = [runs('touch begun; echo one; sleep 4715')];
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'I follow it.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { settings });
+    const conversation = await chat.say('Follow it');
+    const { executionId = '' } = chat.executions()[0] ?? {};
+    expect(chat.executions()[0]?.result).toMatchObject({ isRunning: true });
+
+    const later = await agent.start({ terminal: await agent.openTerminal(port) }, { settings, conversation });
+    await later.send({ type: 'end_run', executionId });
+    expect(isRunning('sleep 4715')).toBe(false);
+    expect(later.executions()[0]).toMatchObject({
+      state: 'cancelled',
+      result: { output: 'one\n', isRunning: false },
+    });
+    await expect(later.send({ type: 'end_run', executionId })).rejects.toThrow('has ended');
   });
 
   test('takes little room on the server, however much it says, and can look for itself by name', async () => {

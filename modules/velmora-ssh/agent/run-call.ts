@@ -72,7 +72,7 @@ export async function runCall(
   const finish = (state: ToolExecutionState, { output, exitCode = 0, isRunning }: Outcome) => {
     const durationMs = Math.round(performance.now() - start);
     const result = { output: clip(hideSecrets(output)), exitCode, durationMs };
-    report(state, { result: { ...result, ...(isRunning && { isRunning }) } });
+    report(state, { result: { ...result, ...(isRunning !== undefined && { isRunning }) } });
   };
 
   async function askUser(input: ToolInput) {

@@ -44,8 +44,8 @@ export async function runTurn(context: TurnContext): Promise<void> {
   );
   const words = readUserWords(texts.map(({ content = '' }) => content));
   const report: CallContext['report'] = (execution) => {
-    conversation.putRun(execution);
-    emit({ type: 'tool_execution', execution });
+    for (const changed of conversation.putRun(execution))
+      emit({ type: 'tool_execution', execution: changed });
   };
 
   let cuts = 0;

@@ -22,8 +22,11 @@ export interface Conversation {
   finishAnswer(message: AssistantMessage, answer: ModelAnswer): void;
   /** Keeps what has come of an answer that broke off, if it says anything. */
   breakOffAnswer(message: AssistantMessage): void;
-  /** Adds a run, or puts its new state in place of the old one. */
-  putRun(execution: ToolExecution): void;
+  /**
+   * Adds a run, or puts its new state in place of the old one. Gives all that have changed: where it has seen the end of a
+   * command, so have those that left it running.
+   */
+  putRun(execution: ToolExecution): ToolExecution[];
   findRun(executionId: string): ToolExecution | undefined;
   addError(content: string): void;
   /** Drops this message and all after it. */
@@ -109,6 +112,16 @@ export function createConversation(record: AIConversation): Conversation {
         add({ id: execution.executionId, role: 'tool', createdAt: Date.now(), toolExecution: execution });
       }
       if (execution.result) context += countTokens(execution.result.output);
+      if (execution.result?.isRunning !== false) return [execution];
+      const changed = [execution];
+      for (const message of messages) {
+        if (message.role !== 'tool') continue;
+        const run = message.toolExecution;
+        if (!run?.result?.isRunning || commandIdOf(run) !== commandIdOf(execution)) continue;
+        message.toolExecution = { ...run, result: { ...run.result, isRunning: false } };
+        changed.push(message.toolExecution);
+      }
+      return changed;
     },
     addError(content) {
       add({ id: randomUUID(), role: 'error', createdAt: Date.now(), content });
@@ -146,6 +159,10 @@ export function createConversation(record: AIConversation): Conversation {
     },
   };
 }
+
+/** To wait for a command is a run of its own, and one may wait again. */
+export const commandIdOf = (run: ToolExecution): string =>
+  (run.name === 'terminal_wait' && run.arguments?.commandId) || run.executionId;
 
 function tokensOf(message: MessageRecord): number {
   const run = message.role === 'tool' ? (message.toolExecution?.result?.output ?? '') : '';

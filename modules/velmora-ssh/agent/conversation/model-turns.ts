@@ -2,6 +2,7 @@ import type { AIConversation, AssistantMessage, MessageRecord } from '#contract/
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import type { CallResult, Part, Turn } from '#modules/velmora-ssh/agent/model/protocol.ts';
 import { clip } from '#modules/velmora-ssh/agent/tools/clipped-text.ts';
+import { commandIdOf } from './conversation.ts';
 
 /** In characters: the user may have pasted the very text that was too long. */
 const longestRequest = 8000;
@@ -80,7 +81,7 @@ export function resultInWords(run: ToolExecution | undefined): string {
     case 'failed':
       return run.result?.exitCode ? `Exit code ${run.result.exitCode}\n${output}` : output;
     case 'timed_out':
-      return run.result?.isRunning
+      return run.result?.isRunning !== undefined
         ? `It still runs. ${lookAfter(run)}\nIts output so far:\n${output}`
         : `The time limit ended it. What it said until then:\n${output}`;
     case 'interrupted':
@@ -100,6 +101,5 @@ export function resultInWords(run: ToolExecution | undefined): string {
 
 const cancelled = 'Cancelled before it was done. Look at how things stand before you try again.';
 
-/** To wait for one is a run of its own, and one may wait again. */
-const lookAfter = ({ executionId, arguments: given = {} }: ToolExecution): string =>
-  `Call terminal_wait with the commandId "${'commandId' in given ? given.commandId : executionId}" to wait for its end.`;
+const lookAfter = (run: ToolExecution): string =>
+  `Call terminal_wait with the commandId "${commandIdOf(run)}" to wait for its end.`;

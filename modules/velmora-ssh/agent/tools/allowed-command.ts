@@ -19,6 +19,8 @@ interface AllowedCommand {
 /** Only the user ends it, and may be told that he can't: what sudo has started is often out of his reach. */
 export class RunsOn extends Error {}
 
+const cannotEnd = 'It could not be ended, and may still run on the server.';
+const killedCode = 137;
 const retryMs = 1000;
 /** Beyond the time that the server itself takes. */
 const patienceMs = 30_000;
@@ -69,9 +71,16 @@ export async function attend(
     }
   } catch (error) {
     if (until !== null && signal.reason instanceof Stopped && !(await end(allowed, command)))
-      throw new RunsOn('It could not be ended, and may still run on the server.');
+      throw new RunsOn(cannotEnd);
     throw error;
   }
+}
+
+/** Whenever the user wants it, also long after the turn. Gives what it has said. */
+export async function endCommand(allowed: AllowedCommand, signal: AbortSignal): Promise<Outcome> {
+  const { isRunning, output, exitCode } = await attend(allowed, 0, signal);
+  if (isRunning && !(await end(allowed))) throw new RunsOn(cannotEnd);
+  return { output, exitCode: isRunning ? killedCode : (exitCode ?? 0), isRunning: false };
 }
 
 const secondsTo = (time: number): number => Math.max(0, Math.ceil((time - performance.now()) / 1000));
@@ -87,12 +96,13 @@ async function look(
   const timeout = seconds * 1000 + patienceMs;
   const { stdout, stderr } = await runScript(connection, script, [id, String(seconds), words], timeout);
   const [state = ''] = stdout.split('\n', 1);
-  if (state === 'unknown') throw new ToolFailure(cutOff('The server knows nothing of this command.'));
+  if (state === 'unknown')
+    return { output: cutOff('The server knows nothing of this command.'), exitCode: 1, isRunning: false };
   if (!state) throw new ToolFailure(`The command could not begin: ${stderr.trim()}`);
   const output = createClippedText();
   output.add(withoutVariables(stdout.slice(state.length + 1), environment));
   const isRunning = state === 'running';
-  return { output: output.toString(), ...(isRunning ? { isRunning } : { exitCode: Number(state) }) };
+  return { output: output.toString(), isRunning, ...(!isRunning && { exitCode: Number(state) }) };
 }
 
 const runBeside = ({ host, id }: AllowedCommand, script: string, timeoutMs: number, onItsWay = '') =>

@@ -187,7 +187,7 @@ esac`,
 
   test('a poll asks little, and misses no change of a container', async () => {
     await run('docker run -d --name busy busybox sleep 99; docker create --name idle busybox');
-    replaceDocker('echo "$1 $2" >>~/asked\nexec /usr/local/bin/docker "$@"');
+    replaceDocker('echo "$1 $2" >>~/asked\nPATH=/usr/local/bin:/usr/bin exec docker "$@"');
     const look = async (isPoll: boolean) => {
       rmSync(`${lab.folder}/home/asked`, { force: true });
       const { containers } = await engine.getDockerOverview(id, isPoll);

@@ -9,6 +9,7 @@ import { setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { replaceHosts, type SyncedHost } from '#core/hosts/synced-hosts.ts';
 import { startApp } from '#e2e/app.ts';
+import { findChromium } from '#e2e/find-chromium.ts';
 import { openLab } from '#lab/lab.ts';
 
 const groups = ['Production', 'Staging', 'Home'].map((name) => ({ id: name, name }));
@@ -30,7 +31,7 @@ const lab = await openLab();
 const dataFolder = await mkdtemp(join(tmpdir(), 'velmora-pictures-'));
 await fillLibrary(Number(await lab.start('systemd')));
 const app = await startApp(dataFolder);
-const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' });
+const browser = await chromium.launch({ executablePath: findChromium() });
 try {
   const context = await browser.newContext({ colorScheme: 'light' });
   const page = await context.newPage();

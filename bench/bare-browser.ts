@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { type BrowserContext, chromium } from '@playwright/test';
+import { findChromium } from '#e2e/find-chromium.ts';
 
 export interface BareBrowser {
   /** Runs an expression in the page with this title, in front of the others, and gives what it resolves to. */
@@ -21,7 +22,7 @@ export async function openBareBrowser(
 ): Promise<BareBrowser> {
   const folder = await mkdtemp(join(tmpdir(), 'velmora-bench-'));
   const browser = spawn(
-    process.env.CHROMIUM ?? '/usr/bin/chromium',
+    findChromium(),
     [
       ...['--headless', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${folder}`],
       ...['--window-size=390,844', '--disable-background-networking', '--disable-component-update'],
@@ -30,10 +31,23 @@ export async function openBareBrowser(
     { stdio: ['ignore', 'ignore', 'pipe'] },
   );
   const address = await debuggingAddress(createInterface({ input: browser.stderr }));
-  const prepared = await chromium.connectOverCDP(address);
-  await prepare(prepared.contexts()[0] as BrowserContext);
-  await prepared.close();
+  const close = async () => {
+    // What was started may be a script, whose end the browser would survive.
+    const ending = await chromium.connectOverCDP(address);
+    await (await ending.newBrowserCDPSession()).send('Browser.close');
+    if (browser.exitCode === null) await once(browser, 'exit');
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  };
+  try {
+    const prepared = await chromium.connectOverCDP(address);
+    await prepare(prepared.contexts()[0] as BrowserContext);
+    await prepared.close();
+  } catch (error) {
+    await close();
+    throw error;
+  }
   return {
+    close,
     async evaluate(title, expression) {
       const pages = (await (await fetch(`${address}/json`)).json()) as Record<string, string>[];
       const page = pages.find((each) => each.type === 'page' && each.title === title);
@@ -48,11 +62,6 @@ export async function openBareBrowser(
       const { result } = JSON.parse(data);
       if (result.exceptionDetails) throw new Error(JSON.stringify(result.exceptionDetails));
       return result.result.value;
-    },
-    async close() {
-      browser.kill();
-      await once(browser, 'exit');
-      await rm(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };
 }

@@ -11,6 +11,7 @@ import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';
 import { getAISettings } from '#ai/settings/stored-ai-settings.ts';
 import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
 import { startApp } from '#e2e/app.ts';
+import { findChromium } from '#e2e/find-chromium.ts';
 import { openLinkedHost } from './linked-host.ts';
 import { pageWork } from './page-work.ts';
 import { median, type Row } from './row.ts';
@@ -32,7 +33,7 @@ export async function rows(): Promise<Row[]> {
   const service = await startEndlessModel();
   await fillLibrary(dataFolder, service.url);
   const app = await startApp(dataFolder);
-  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' });
+  const browser = await chromium.launch({ executablePath: findChromium() });
   try {
     const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
     await page.goto(app.address);

@@ -9,6 +9,7 @@ import { build } from 'vite';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { replaceHosts } from '#core/hosts/synced-hosts.ts';
 import { startApp } from '#e2e/app.ts';
+import { findChromium } from '#e2e/find-chromium.ts';
 import { exampleHosts } from '#lab/example-library.ts';
 import { openLinkedHost } from './linked-host.ts';
 import { median, type Row } from './row.ts';
@@ -22,7 +23,7 @@ export async function rows(): Promise<Row[]> {
   await fillLibrary(dataFolder);
   const app = await startApp(dataFolder);
   const skeleton = await serveSkeleton();
-  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' });
+  const browser = await chromium.launch({ executablePath: findChromium() });
   try {
     const ours = await openSlowly(browser, app.address);
     const bare = await openSlowly(browser, skeleton.address);

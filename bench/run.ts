@@ -30,9 +30,8 @@ if (chosen.length === 1 && name && name in benches) {
 for (const each of chosen.length > 0 ? chosen : Object.keys(benches)) {
   if (!(each in benches))
     throw new Error(`There is no bench "${each}", only ${Object.keys(benches).join(', ')}.`);
-  spawnSync(process.execPath, ['--disable-warning=ExperimentalWarning', import.meta.filename, each], {
-    stdio: 'inherit',
-  });
+  const options = ['--disable-warning=ExperimentalWarning', import.meta.filename, each];
+  if (spawnSync(process.execPath, options, { stdio: 'inherit' }).status !== 0) process.exitCode = 1;
 }
 
 function lineOf({ what, ours, yardstick, unit, bar, better }: Row): string {

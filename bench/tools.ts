@@ -1,5 +1,6 @@
 import { chromium, type Page } from '@playwright/test';
 import { startApp } from '#e2e/app.ts';
+import { findChromium } from '#e2e/find-chromium.ts';
 import { addHost, openHost, shownRows, trustServer } from '#e2e/open-shell.ts';
 import { startBusyServer } from './busy-server.ts';
 import { median, type Row } from './row.ts';
@@ -10,7 +11,7 @@ const rounds = 5;
 export async function rows(): Promise<Row[]> {
   const server = await startBusyServer();
   const app = await startApp();
-  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium' });
+  const browser = await chromium.launch({ executablePath: findChromium() });
   try {
     const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
     const page = await context.newPage();

@@ -76,9 +76,18 @@ async function start(dataFolder: string, port: number): Promise<void> {
 function wayOn(port: string): string {
   return `
 Open this address in your browser; on another device, through a tunnel:
-  ssh -L ${port}:127.0.0.1:${port} ${userInfo().username}@${hostname()}
+  ssh -L ${port}:127.0.0.1:${port} ${userAtMachine()}
 It lets one browser in: ./start, run again, prints the next.
 Ctrl+C ends Velmora with its sessions. It goes on when this terminal closes.`;
+}
+
+function userAtMachine(): string {
+  try {
+    return `${userInfo().username}@${hostname()}`;
+  } catch {
+    // In a container a user may have no name.
+    return hostname();
+  }
 }
 
 async function end(host: StartedHost): Promise<void> {

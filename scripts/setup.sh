@@ -32,7 +32,7 @@ install_packages() {
 bring_current_npm() {
   case $(uname -m) in aarch64 | arm64) processor=arm64 ;; *) processor=x64 ;; esac
   [ "$(uname -s)" = Linux ] || stop_with 'Velmora needs npm 11 or newer on this system.'
-  npm install --prefix .tools --no-save --no-audit --no-fund --loglevel error \
+  npm install --prefix .tools --no-save --no-audit --no-fund --loglevel error --engine-strict=false \
     npm@11.19.1 "node-linux-$processor@24.21.0" >&2
   PATH="$PWD/.tools/node_modules/node-linux-$processor/bin:$PWD/.tools/node_modules/.bin:$PATH"
 }

@@ -26,9 +26,10 @@ const banners: [RegExp, string][] = [
   [/for_Windows/, 'Microsoft Windows'],
 ];
 
-// The distribution's own name, else the kernel's: "uname -a" would also name the machine.
-const unixProbe = `sh -c '
-name=$(sed -n "s/^PRETTY_NAME=//p" /etc/os-release /usr/lib/os-release 2>/dev/null | head -n 1 | tr -d "\\"")
-[ "$name" ] || name=$(sw_vers 2>/dev/null | sed "s/^[^:]*:[[:space:]]*//" | head -n 2 | tr "\\n" " ")
-[ "$name" ] || name=$(uname -s)
-echo "$name"'`;
+// The distribution's own name, else the kernel's: "uname -a" would also name the machine. In one line, as csh wants it.
+const unixProbe = `sh -c '${[
+  'name=$(sed -n "s/^PRETTY_NAME=//p" /etc/os-release /usr/lib/os-release 2>/dev/null | head -n 1 | tr -d "\\"")',
+  '[ "$name" ] || name=$(sw_vers 2>/dev/null | sed "s/^[^:]*:[[:space:]]*//" | head -n 2 | tr "\\n" " ")',
+  '[ "$name" ] || name=$(uname -s)',
+  'echo "$name"',
+].join('; ')}'`;

@@ -8,6 +8,7 @@ import { TerminalQuestionSheet } from '#terminal/connection/terminal-question-sh
 import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';
 import { IconButton } from '#ui/controls/icon-button.tsx';
+import { Kept } from '#ui/controls/kept.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { Screen } from '#ui/controls/screen.tsx';
 import { toast } from '#ui/controls/toast.tsx';
@@ -21,7 +22,6 @@ import { useRemoteDirectory } from './browser/use-remote-directory.ts';
 import { ConnectionView } from './connection-view.tsx';
 import { SFTPTextEditorModal } from './editor/sftp-text-editor-modal.tsx';
 import { findUnsavedEdit, forgetUnsavedEdit } from './editor/unsaved-edits.ts';
-import { useTextFile } from './editor/use-text-file.ts';
 import { isImagePreviewable, isTextPreviewable } from './entries/previews.ts';
 import { shownName } from './entries/remote-names.ts';
 import { SFTPActionSheet } from './entries/sftp-action-sheet.tsx';
@@ -65,6 +65,7 @@ export function SFTPScreen() {
   const [actionEntry, setActionEntry] = useState<SFTPEntry | null>(null);
   const [permissionsEntry, setPermissionsEntry] = useState<SFTPEntry | null>(null);
   const [textEntry, setTextEntry] = useState<SFTPEntry | null>(null);
+  const [wordWrap, setWordWrap] = useState(false);
   const [imageEntry, setImageEntry] = useState<SFTPEntry | null>(null);
   const [nameRequest, setNameRequest] = useState<NameRequest | null>(null);
   const [sheet, setSheet] = useState<'favorites' | 'downloads' | 'transfers' | null>(null);
@@ -76,7 +77,6 @@ export function SFTPScreen() {
   useEffect(() => {
     findUnsavedEdit(sessionId).then((edit) => edit && setTextEntry((now) => now ?? edit.entry));
   }, [sessionId]);
-  const textFile = useTextFile(sessionId, textEntry, closeText);
   useEffect(() => {
     if (!directory || !wantedText) return;
     // Once: who has closed it doesn't want it again after a reload.
@@ -191,12 +191,21 @@ export function SFTPScreen() {
         onPermissions={setPermissionsEntry}
         onDelete={actions.remove}
       />
-      <SFTPNameModal request={nameRequest} onClose={() => setNameRequest(null)} />
-      <SFTPPermissionsModal
-        entry={permissionsEntry}
-        onClose={() => setPermissionsEntry(null)}
-        onSubmit={actions.changePermissions}
-      />
+      <Kept value={nameRequest}>
+        {(request, presence) => (
+          <SFTPNameModal {...presence} request={request} onClose={() => setNameRequest(null)} />
+        )}
+      </Kept>
+      <Kept value={permissionsEntry}>
+        {(entry, presence) => (
+          <SFTPPermissionsModal
+            {...presence}
+            entry={entry}
+            onClose={() => setPermissionsEntry(null)}
+            onSubmit={actions.changePermissions}
+          />
+        )}
+      </Kept>
       {scope && (
         <SFTPFavoritePaths
           key={scope}
@@ -215,23 +224,36 @@ export function SFTPScreen() {
         onRetry={actions.retryTransfer}
         onRemove={actions.removeTransfer}
       />
-      <SFTPImageViewerModal
-        sessionId={sessionId}
-        entry={imageEntry}
-        onClose={() => setImageEntry(null)}
-        onDownload={actions.download}
-      />
-      <SFTPTextEditorModal
-        entry={textEntry}
-        file={textFile}
-        isConnected={directory !== null}
-        onClose={closeText}
-        onSaved={(description) => {
-          closeText();
-          handlers.onRefresh();
-          toast.success(t('screen.saveSuccess'), { description });
-        }}
-      />
+      <Kept value={imageEntry}>
+        {(entry, presence) => (
+          <SFTPImageViewerModal
+            {...presence}
+            sessionId={sessionId}
+            entry={entry}
+            onClose={() => setImageEntry(null)}
+            onDownload={actions.download}
+          />
+        )}
+      </Kept>
+      <Kept value={textEntry}>
+        {(entry, presence) => (
+          <SFTPTextEditorModal
+            {...presence}
+            key={entry.path}
+            sessionId={sessionId}
+            entry={entry}
+            isConnected={directory !== null}
+            wordWrap={wordWrap}
+            onWordWrapChange={setWordWrap}
+            onClose={closeText}
+            onSaved={(description) => {
+              closeText();
+              handlers.onRefresh();
+              toast.success(t('screen.saveSuccess'), { description });
+            }}
+          />
+        )}
+      </Kept>
       <TerminalQuestionSheet session={session} onCancel={navigation.back} />
     </Screen>
   );

@@ -1,10 +1,11 @@
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
 import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
 import { FormMessage } from '#ui/controls/form-message.tsx';
 import { DoneSheet } from '#ui/controls/form-sheet.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
+import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { HostFormOptionGroup } from '#ui/form/host-form-option-group.tsx';
 import { NoteBox } from '#ui/form/note-box.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -42,7 +43,7 @@ export function HostConnectionSettingsSheet({
   const { connectMode, proxyId, jumpHostIds } = value;
   const problem = findProblem();
   const isUnchosen = connectMode === 'proxy' ? proxyId === '' : jumpHostIds.length === 0;
-  const [wasTried, setWasTried] = useState(false);
+  const [wasTried, setWasTried] = useFreshState(visible, false);
   const change = (changes: Partial<HostConnectionDraft>) => {
     setWasTried(false);
     onChange({ ...value, ...changes });

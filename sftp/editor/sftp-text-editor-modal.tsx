@@ -8,6 +8,7 @@ import { shownName } from '#sftp/entries/remote-names.ts';
 import { AppPageSheet } from '#ui/controls/app-page-sheet.tsx';
 import { FormMessage } from '#ui/controls/form-message.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
+import type { SheetPresence } from '#ui/controls/kept.tsx';
 import { NativeActionMenu } from '#ui/controls/native-action-menu.tsx';
 import { NavigationAction } from '#ui/controls/navigation-action.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
@@ -20,20 +21,21 @@ import { askToDiscard, askToReplace } from './ask-about-changes.ts';
 import type { Editor } from './connect-editor.ts';
 import { detectSFTPCodeLanguage } from './detect-sftp-code-language.ts';
 import type { EditorState } from './page/editor-protocol.ts';
-import type { RemoteTextFile } from './remote-text-file.ts';
 import { SFTPCodeEditor } from './sftp-code-editor.tsx';
 import styles from './sftp-text-editor-modal.module.css';
+import { useTextFile } from './use-text-file.ts';
 
 /** So much of what was typed can be lost with the page. A file can be large, and the line slow. */
 const keepEveryMs = 500;
 
-interface SFTPTextEditorModalProps {
-  /** Null: the editor is closed. */
-  entry: SFTPEntry | null;
-  /** Null while it is read. */
-  file: RemoteTextFile | null;
+interface SFTPTextEditorModalProps extends SheetPresence {
+  sessionId: string;
+  entry: SFTPEntry;
   /** Saving first brings a lost connection back. */
   isConnected: boolean;
+  /** For one file after the other. */
+  wordWrap: boolean;
+  onWordWrapChange: (wordWrap: boolean) => void;
   onClose: () => void;
   /** The text stands on the server. */
   onSaved: (message: string) => void;
@@ -41,37 +43,33 @@ interface SFTPTextEditorModalProps {
 
 /** One remote text file. It stays open with its text whatever becomes of the connection. */
 export function SFTPTextEditorModal({
+  visible,
+  sessionId,
   entry,
-  file,
   isConnected,
+  wordWrap,
+  onWordWrapChange,
   onClose,
+  onClosed,
   onSaved,
 }: SFTPTextEditorModalProps) {
   const { t } = useTranslation('sftp');
   const { t: page } = useTranslation('page');
-  const [wordWrap, setWordWrap] = useState(false);
-  const [opened, setOpened] = useState<SFTPEntry | null>(null);
+  const file = useTextFile(sessionId, visible ? entry : null, onClose);
   const [editor, setEditor] = useState<Editor | null>(null);
   const [state, setState] = useState<EditorState | null>(null);
   const { saving: isSaving, message: error, setMessage: setError, save } = useSaving();
   /** So many editors couldn't cope with this text. The second one shows it plainly. */
   const [failed, setFailed] = useState(0);
-  if (entry && entry !== opened) {
-    setOpened(entry);
-    setEditor(null);
-    setState(null);
-    setError(null);
-    setFailed(0);
-  }
 
-  const name = shownName(opened?.name ?? '') || t('editor.title');
+  const name = shownName(entry.name);
   const isReady = editor !== null;
   const isDirty = state?.isDirty ?? false;
   const canAct = isReady && !isSaving;
   const showError = (reason: unknown) => setError(translateError(reason));
 
   const hasNews = useRef(false);
-  const isAtRisk = entry !== null && isDirty;
+  const isAtRisk = visible && isDirty;
   useEffect(() => {
     if (!isAtRisk || !editor || !file) return;
     let isOpen = true;
@@ -119,11 +117,12 @@ export function SFTPTextEditorModal({
 
   return (
     <AppPageSheet
-      visible={entry !== null}
+      visible={visible}
       accessibilityLabel={name}
       dismissible={!isSaving && !isDirty}
       frameStyle={{ maxWidth: 1120, containerType: 'size' }}
       onClose={close}
+      onClosed={onClosed}
     >
       <NavigationBar
         variant="sheet"
@@ -168,7 +167,7 @@ export function SFTPTextEditorModal({
           onClick={() => call('openSearch')}
         />
         <Text lines={1} className={styles.language}>
-          {detectSFTPCodeLanguage(opened?.name ?? '') ?? t('editor.plainText')}
+          {detectSFTPCodeLanguage(entry.name) ?? t('editor.plainText')}
         </Text>
         <IconButton
           icon={WrapText}
@@ -177,7 +176,7 @@ export function SFTPTextEditorModal({
           accessibilityLabel={t('editor.wordWrap')}
           aria-pressed={wordWrap}
           disabled={!canAct}
-          onClick={() => setWordWrap(!wordWrap)}
+          onClick={() => onWordWrapChange(!wordWrap)}
         />
         <NativeActionMenu
           disabled={!canAct}
@@ -199,7 +198,7 @@ export function SFTPTextEditorModal({
           <SFTPCodeEditor
             key={failed}
             title={name}
-            fileName={opened?.name ?? ''}
+            fileName={entry.name}
             text={file?.text ?? null}
             isPlain={failed > 0}
             editable={canAct}

@@ -26,5 +26,5 @@ export function useTextFile(
       isWanted = false;
     };
   }, [sessionId, entry]);
-  return file?.entry === entry ? file : null;
+  return file;
 }

@@ -3,6 +3,7 @@ import { AppDialog } from '#ui/controls/app-dialog.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { Input } from '#ui/controls/form-input.tsx';
 import { FormMessage } from '#ui/controls/form-message.tsx';
+import type { SheetPresence } from '#ui/controls/kept.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useSaving } from '#ui/form/use-saving.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -17,27 +18,21 @@ export interface NameRequest {
   submit: (name: string) => Promise<void>;
 }
 
-interface SFTPNameModalProps {
-  /** Null: the dialog is closed. */
-  request: NameRequest | null;
+interface SFTPNameModalProps extends SheetPresence {
+  request: NameRequest;
   onClose: () => void;
 }
 
 /** Asks for the name of a new folder, or for another name. */
-export function SFTPNameModal({ request, onClose }: SFTPNameModalProps) {
+export function SFTPNameModal({ request, onClose, ...presence }: SFTPNameModalProps) {
   const { t } = useTranslation('sftp');
   const { t: common } = useTranslation('common');
-  const [shown, setShown] = useState(request);
-  const [name, setName] = useState('');
-  const { saving: isBusy, message, setMessage, save } = useSaving();
-  if (request && request !== shown) {
-    setShown(request);
-    setName(request.initialValue);
-    setMessage(null);
-  }
+  const { title, description, initialValue, actionLabel } = request;
+  const [name, setName] = useState(initialValue);
+  const { saving: isBusy, message, save } = useSaving();
 
   async function submit(): Promise<void> {
-    if (!request || !name.trim()) return;
+    if (!name.trim()) return;
     await save(async () => {
       await request.submit(name);
       onClose();
@@ -45,12 +40,7 @@ export function SFTPNameModal({ request, onClose }: SFTPNameModalProps) {
   }
 
   return (
-    <AppDialog
-      visible={request !== null}
-      accessibilityLabel={shown?.title ?? ''}
-      dismissible={!isBusy}
-      onClose={onClose}
-    >
+    <AppDialog {...presence} accessibilityLabel={title} dismissible={!isBusy} onClose={onClose}>
       <form
         className={styles.form}
         onSubmit={(event) => {
@@ -60,15 +50,15 @@ export function SFTPNameModal({ request, onClose }: SFTPNameModalProps) {
       >
         <div>
           <Text as="h2" className={styles.title}>
-            {shown?.title}
+            {title}
           </Text>
           <Text as="p" className={styles.description}>
-            {shown?.description}
+            {description}
           </Text>
         </div>
         <Input
           autoFocus
-          aria-label={shown?.title}
+          aria-label={title}
           enterKeyHint="done"
           placeholder={t('namePlaceholder')}
           readOnly={isBusy}
@@ -79,7 +69,7 @@ export function SFTPNameModal({ request, onClose }: SFTPNameModalProps) {
         <FormMessage message={message} />
         <div className={styles.buttons}>
           <Button variant="secondary" label={common('actions.cancel')} disabled={isBusy} onClick={onClose} />
-          <Button type="submit" label={shown?.actionLabel ?? ''} loading={isBusy} disabled={!name.trim()} />
+          <Button type="submit" label={actionLabel} loading={isBusy} disabled={!name.trim()} />
         </div>
       </form>
     </AppDialog>

@@ -3,6 +3,7 @@ import { useId, useState } from 'react';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { Input } from '#ui/controls/form-input.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
+import type { SheetPresence } from '#ui/controls/kept.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useSaving } from '#ui/form/use-saving.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -12,9 +13,8 @@ import { hasBit, isOctalMode, octalMode, toggleBit } from './permission-mode.ts'
 import { shownName } from './remote-names.ts';
 import styles from './sftp-permissions-modal.module.css';
 
-interface SFTPPermissionsModalProps {
-  /** Null: the sheet is closed. */
-  entry: SFTPEntry | null;
+interface SFTPPermissionsModalProps extends SheetPresence {
+  entry: SFTPEntry;
   onClose: () => void;
   /** Rejects with why the server refuses: the sheet then stays. */
   onSubmit: (entry: SFTPEntry, mode: string) => Promise<void>;
@@ -28,22 +28,16 @@ const bits = [
 ] as const;
 
 /** Who may do what with a file: as a table to tick, and as the digits of `chmod`. */
-export function SFTPPermissionsModal({ entry, onClose, onSubmit }: SFTPPermissionsModalProps) {
+export function SFTPPermissionsModal({ entry, onClose, onSubmit, ...presence }: SFTPPermissionsModalProps) {
   const { t } = useTranslation('sftp');
   const id = useId();
-  const [shown, setShown] = useState<SFTPEntry | null>(null);
-  const [mode, setMode] = useState('');
-  const { saving, message, setMessage, save } = useSaving();
-  if (entry && entry !== shown) {
-    setShown(entry);
-    setMode(octalMode(entry.mode));
-    setMessage(null);
-  }
+  const [mode, setMode] = useState(octalMode(entry.mode));
+  const { saving, message, save } = useSaving();
   const isValid = isOctalMode(mode);
-  const EntryIcon = shown?.isDir ? Folder : File;
+  const EntryIcon = entry.isDir ? Folder : File;
 
   async function submit(): Promise<void> {
-    if (!entry || !isValid) return;
+    if (!isValid) return;
     await save(async () => {
       await onSubmit(entry, mode);
       onClose();
@@ -52,7 +46,7 @@ export function SFTPPermissionsModal({ entry, onClose, onSubmit }: SFTPPermissio
 
   return (
     <FormSheet
-      visible={entry !== null}
+      {...presence}
       title={t('permissions.title')}
       message={message}
       saving={saving}
@@ -64,9 +58,9 @@ export function SFTPPermissionsModal({ entry, onClose, onSubmit }: SFTPPermissio
         <EntryIcon size={26} className={styles.icon} />
         <div className={styles.texts}>
           <Text lines={2} className={styles.name}>
-            {shownName(shown?.name ?? '')}
+            {shownName(entry.name)}
           </Text>
-          <FileName name={shown?.path ?? ''} className={styles.path} />
+          <FileName name={entry.path} className={styles.path} />
         </div>
       </div>
       <RowGroup>

@@ -5,6 +5,7 @@ import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
 import { AppFullScreen } from '#ui/controls/app-full-screen.tsx';
 import { ForeignFrame } from '#ui/controls/foreign-frame.tsx';
+import type { SheetPresence } from '#ui/controls/kept.tsx';
 import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
@@ -14,38 +15,41 @@ import styles from './sftp-image-viewer-modal.module.css';
 import { useImageGestures } from './use-image-gestures.ts';
 import { useRemoteImage } from './use-remote-image.ts';
 
-interface SFTPImageViewerModalProps {
+interface SFTPImageViewerModalProps extends SheetPresence {
   sessionId: string;
-  /** Null: the viewer is closed. */
-  entry: SFTPEntry | null;
+  entry: SFTPEntry;
   onClose: () => void;
   onDownload: (entry: SFTPEntry) => void;
 }
 
 /** One remote picture, as large as the window. */
-export function SFTPImageViewerModal({ sessionId, entry, onClose, onDownload }: SFTPImageViewerModalProps) {
+export function SFTPImageViewerModal({
+  sessionId,
+  entry,
+  onClose,
+  onDownload,
+  ...presence
+}: SFTPImageViewerModalProps) {
   const { t } = useTranslation('sftp');
-  const [shown, setShown] = useState(entry);
-  if (entry && entry !== shown) setShown(entry);
-  const name = shownName(shown?.name ?? '');
+  const name = shownName(entry.name);
   return (
-    <AppFullScreen visible={entry !== null} accessibilityLabel={name} onClose={onClose}>
+    <AppFullScreen {...presence} accessibilityLabel={name} onClose={onClose}>
       <NavigationBar
         variant="sheet"
         title={name}
-        subtitle={formatFileSize(shown?.size ?? 0)}
+        subtitle={formatFileSize(entry.size)}
         backAccessibilityLabel={t('viewer.closeLabel')}
         onBack={onClose}
         action={
           <NavigationSheetIconAction
             accessibilityLabel={t('viewer.downloadLabel')}
-            onPress={() => entry && onDownload(entry)}
+            onPress={() => onDownload(entry)}
           >
             <Download size={22} />
           </NavigationSheetIconAction>
         }
       />
-      {shown && <Picture key={shown.path} sessionId={sessionId} entry={shown} name={name} />}
+      <Picture sessionId={sessionId} entry={entry} name={name} />
     </AppFullScreen>
   );
 }

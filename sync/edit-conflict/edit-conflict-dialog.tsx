@@ -25,9 +25,7 @@ export default function EditConflictDialog({ visible, conflict }: EditConflictDi
       accessibilityLabel={t('editConflict.title')}
       frameStyle={{ maxWidth: 760, background: 'var(--surface-raised)' }}
       onClose={() => editConflictQueue.answer(null)}
-      onAnimationComplete={(open) => {
-        if (!open) editConflictQueue.showNext();
-      }}
+      onClosed={() => editConflictQueue.showNext()}
     >
       <Question conflict={conflict} />
     </AppDialog>

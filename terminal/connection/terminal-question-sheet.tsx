@@ -37,9 +37,7 @@ export function TerminalQuestionSheet({ session, colors, onCancel }: TerminalQue
       keyboardAware
       frameStyle={colors ?? {}}
       onClose={onCancel}
-      onAnimationComplete={(isOpen) => {
-        if (!isOpen) setShown(null);
-      }}
+      onClosed={() => setShown(null)}
     >
       {isHostKey(shown) ? (
         <TerminalHostKeyPanel {...panel} key={shown.id} hostKey={shown} />

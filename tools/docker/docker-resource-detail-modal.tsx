@@ -1,10 +1,10 @@
 import { useState } from 'react';
 import { FactList } from '#tools/sheet/fact-list.tsx';
-import { Kept, type SheetPresence } from '#tools/sheet/kept.tsx';
 import { StatusLine } from '#tools/sheet/status-line.tsx';
 import { ToolMenu } from '#tools/sheet/tool-menu.tsx';
 import { ToolSheet } from '#tools/sheet/tool-sheet.tsx';
 import { GroupedSection } from '#ui/controls/card.tsx';
+import { Kept, type SheetPresence } from '#ui/controls/kept.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { dockerActions } from './docker-actions.ts';
 import { dockerFacts } from './docker-facts.ts';

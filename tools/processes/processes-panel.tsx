@@ -8,7 +8,7 @@ import { DockButton, RefreshButton } from '#tools/panel/dock-button.tsx';
 import { PanelMessage, PanelSpinner } from '#tools/panel/panel-message.tsx';
 import { ToolPanel } from '#tools/panel/tool-panel.tsx';
 import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
-import { Kept } from '#tools/sheet/kept.tsx';
+import { Kept } from '#ui/controls/kept.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ProcessDetailModal } from './process-detail-modal.tsx';
 import { ProcessRow } from './process-row.tsx';

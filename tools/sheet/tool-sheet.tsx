@@ -2,9 +2,9 @@ import type { ReactNode } from 'react';
 import { terminalColors } from '#terminal/terminal-colors.ts';
 import { useResolvedTerminalTheme } from '#terminal/use-terminal-theme.ts';
 import { AppPageSheet } from '#ui/controls/app-page-sheet.tsx';
+import type { SheetPresence } from '#ui/controls/kept.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
-import type { SheetPresence } from './kept.tsx';
 
 interface ToolSheetProps extends SheetPresence {
   title: string;
@@ -34,9 +34,7 @@ export function ToolSheet({
       keyboardAware={false}
       frameStyle={terminalColors(useResolvedTerminalTheme())}
       onClose={onClose}
-      onAnimationComplete={(open) => {
-        if (!open) onClosed();
-      }}
+      onClosed={onClosed}
     >
       <NavigationBar
         variant="sheet"

@@ -5,9 +5,9 @@ import { terminalOutputToPlainText } from '#session/keyword-highlight/terminal-o
 import { sshSessionManager } from '#session/sessions.ts';
 import { PanelMessage, PanelSpinner } from '#tools/panel/panel-message.tsx';
 import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
-import type { SheetPresence } from '#tools/sheet/kept.tsx';
 import { ToolFailure } from '#tools/sheet/tool-failure.tsx';
 import { ToolSheet } from '#tools/sheet/tool-sheet.tsx';
+import type { SheetPresence } from '#ui/controls/kept.tsx';
 import { NavigationSheetIconAction } from '#ui/controls/navigation-action.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';

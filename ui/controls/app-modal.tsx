@@ -16,20 +16,28 @@ export interface AppModalProps {
   frameStyle?: CSSProperties;
   /** The user wants to close it; the owner then sets `visible`. */
   onClose: () => void;
-  /** True: it has opened. False: it has gone. */
-  onAnimationComplete?: ((open: boolean) => void) | undefined;
+  /** It has slid away. */
+  onClosed?: (() => void) | undefined;
   children: ReactNode;
 }
 
 /** What page sheet, dialog and full-screen layer have in common. */
-export function AppModal({ visible, dismissible = true, onClose, ...rest }: AppModalProps & Presentation) {
+export function AppModal({
+  visible,
+  dismissible = true,
+  onClose,
+  onClosed,
+  ...rest
+}: AppModalProps & Presentation) {
   const { onOpenChange, finalFocus } = useLayer({ visible, dismissible, onClose });
   return (
     <Dialog.Root
       open={visible}
       disablePointerDismissal={!dismissible}
       onOpenChange={onOpenChange}
-      onOpenChangeComplete={rest.onAnimationComplete}
+      onOpenChangeComplete={(open) => {
+        if (!open) onClosed?.();
+      }}
     >
       <Dialog.Portal>
         <ModalFrame {...rest} finalFocus={finalFocus} />
@@ -42,7 +50,9 @@ interface Presentation {
   presentation: 'pageSheet' | 'dialog' | 'fullScreen';
 }
 
-interface ModalFrameProps extends Omit<AppModalProps, 'visible' | 'dismissible' | 'onClose'>, Presentation {
+interface ModalFrameProps
+  extends Omit<AppModalProps, 'visible' | 'dismissible' | 'onClose' | 'onClosed'>,
+    Presentation {
   finalFocus: () => boolean;
 }
 

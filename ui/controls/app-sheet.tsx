@@ -19,7 +19,7 @@ export function AppSheet({
   keyboardAware = false,
   frameStyle,
   onClose,
-  onAnimationComplete,
+  onClosed,
   children,
 }: AppSheetProps) {
   const { onOpenChange, finalFocus } = useLayer({ visible, dismissible, onClose });
@@ -49,7 +49,9 @@ export function AppSheet({
       open={visible}
       disablePointerDismissal={!dismissible}
       onOpenChange={onOpenChange}
-      onOpenChangeComplete={onAnimationComplete}
+      onOpenChangeComplete={(open) => {
+        if (!open) onClosed?.();
+      }}
     >
       {keyboardAware ? <Drawer.VirtualKeyboardProvider>{sheet}</Drawer.VirtualKeyboardProvider> : sheet}
     </Drawer.Root>

@@ -30,7 +30,7 @@ interface FormSheetProps {
   canSave?: boolean;
   onSave?: () => void;
   onClose: () => void;
-  onAnimationComplete?: (open: boolean) => void;
+  onClosed?: (() => void) | undefined;
   /** False: for content that scrolls by itself. */
   scrollable?: boolean;
   /** Another key builds the content anew, with its fields and the place it was scrolled to. */
@@ -55,7 +55,7 @@ export function FormSheet({
   canSave = false,
   onSave,
   onClose,
-  onAnimationComplete,
+  onClosed,
   scrollable = true,
   contentKey,
   frameStyle,
@@ -72,7 +72,7 @@ export function FormSheet({
       dismissible={!saving}
       {...(frameStyle && { frameStyle })}
       onClose={onClose}
-      onAnimationComplete={onAnimationComplete}
+      onClosed={onClosed}
     >
       <NavigationBar
         variant="sheet"

@@ -59,9 +59,7 @@ function DirectorySheet({ visible, question }: { visible: boolean; question: Dir
         contentKey={directory?.uri ?? ''}
         onSave={choose}
         onClose={() => directoryQueue.answer(null)}
-        onAnimationComplete={(isOpen) => {
-          if (!isOpen) directoryQueue.showNext();
-        }}
+        onClosed={() => directoryQueue.showNext()}
       >
         {directory ? (
           <>

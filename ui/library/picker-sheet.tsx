@@ -36,9 +36,7 @@ export function PickerSheet({
       canSave
       onSave={() => action?.onPress()}
       onClose={onClose}
-      onAnimationComplete={(open) => {
-        if (!open) onClosed?.();
-      }}
+      onClosed={onClosed}
       scrollable={false}
     >
       {search && (

@@ -10,6 +10,7 @@ import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { measureCPU } from './measure-cpu.ts';
 import type { Process } from './process.ts';
 import { psProcesses, psScript } from './ps-processes.ts';
+import { killAsRoot } from './signal-process.ts';
 
 const { engine, open, shows } = createLabEngine();
 
@@ -97,13 +98,41 @@ describe.skipIf(!labWorksHere)('processes', () => {
     const { processes } = await overview();
     const foreign = processes.find(({ user }) => user === 'root') as ProcessSummary;
     mkdirSync(`${lab.folder}/home/bin`);
-    writeFileSync(`${lab.folder}/home/bin/sudo`, '', { mode: 0o755 });
+    writeFileSync(`${lab.folder}/home/bin/sudo`, '#!/bin/sh\nexec "$@"\n', { mode: 0o755 });
     writeFileSync(`${lab.folder}/home/.bashrc`, 'PATH=$HOME/bin:$PATH\n');
     expect(await engine.signalProcess(id, foreign.pid, foreign.identity, 'KILL')).toMatchObject({
       success: false,
       code: 'permission_denied',
-      terminalCommand: `sudo kill -KILL ${foreign.pid}`,
+      terminalCommand: killAsRoot(foreign.pid, foreign.identity, 'KILL'),
     });
+  });
+
+  test('are killed by root only while they are the ones that were meant', async () => {
+    await engine.write(
+      id,
+      'PATH=$HOME/bin:$PATH; cp /bin/sleep "twin) S 1"; for i in 1 2; do ./twin* 1234 & done\n',
+    );
+    const victims = async () => (await overview('desc', 'twin) S 1')).processes;
+    const [one, other] = await eventually(async () => {
+      const found = await victims();
+      expect(found).toHaveLength(2);
+      return found as [ProcessSummary, ProcessSummary];
+    });
+    const ps = ['-m', '-p', 'ps', '-o', 'lstart=', '-p', String(other.pid)];
+    const start = execFileSync('nsenter', ['-t', insideOf(lab, 'sshd'), ...ps], { env: { LC_ALL: 'C' } });
+    const began = String(start).trim().replace(/\s+/g, ' ');
+
+    for (const [{ pid }, identity, former] of [
+      [one, one.identity, one.identity.replace(/ \d+/, ' 1')],
+      // Where there is no /proc.
+      [other, `${other.pid} ${began}`, `${other.pid} ${began.replace(/\d+$/, '1999')}`],
+    ] as const) {
+      await engine.write(id, `${killAsRoot(pid, former, 'KILL')}\n`);
+      await shows(id, new RegExp(`^PID ${pid} has ended`, 'm'));
+      expect((await victims()).map((each) => each.pid)).toContain(pid);
+      await engine.write(id, `${killAsRoot(pid, identity, 'KILL')}\n`);
+      await eventually(async () => expect((await victims()).map((each) => each.pid)).not.toContain(pid));
+    }
   });
 });
 

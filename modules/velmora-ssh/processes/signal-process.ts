@@ -18,8 +18,20 @@ export async function signalProcess(
     success: false,
     code: 'permission_denied',
     message: failureWords.permissionDenied,
-    ...(exitCode !== noSudo && { terminalCommand: `sudo kill -${signal} ${pid}` }),
+    ...(exitCode !== noSudo && { terminalCommand: killAsRoot(pid, identity, signal) }),
   };
+}
+
+/**
+ * A shell line for the user's terminal. Until he has typed his password the number may have gone to another process, so the
+ * line looks once more itself.
+ */
+export function killAsRoot(pid: number, identity: string, signal: 'TERM' | 'KILL'): string {
+  const [, ticks] = /^\d+ (\d+) /.exec(identity) ?? [];
+  const isSame = ticks
+    ? `grep -qE "[)] .( [0-9-]+){18} ${ticks} " /proc/${pid}/stat`
+    : `LC_ALL=C ps -o lstart= -p ${pid} | tr -s " " | grep -q "${identity.replace(/^\d+ /, '')}"`;
+  return `sudo sh -c '${isSame} && kill -${signal} ${pid} || echo "PID ${pid} has ended."'`;
 }
 
 const gone = 3;

@@ -194,7 +194,15 @@ describe.skipIf(!labWorksHere)('tmux', () => {
       engine.createTmuxSession(id, '-d; touch x'),
     ]);
     expect(calls.map(({ status }) => status)).toEqual(calls.map(() => 'rejected'));
-    await expect(engine.attachTmuxSession(id, '$99')).rejects.toThrow('This tmux session has ended.');
+    // One that had the same number, until tmux began anew.
+    const former = session.replace(/\d$/, (digit) => String(9 - Number(digit)));
+    for (const act of [
+      () => engine.attachTmuxSession(id, former),
+      () => engine.renameTmuxSession(id, former, 'other'),
+      () => engine.killTmuxSession(id, former),
+    ]) {
+      await expect(act()).rejects.toThrow('This tmux session has ended.');
+    }
     await engine.renameTmuxSession(id, session, 'plain');
     expect(await idOf(id, 'plain')).toBe(session);
     expect(existsSync(`${lab.folder}/home/x`)).toBe(false);

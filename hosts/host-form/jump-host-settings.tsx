@@ -57,6 +57,7 @@ export function JumpHostSettings({ scroller, jumpHosts, route, onChange }: JumpH
           <SectionList
             scroller={scroller}
             folded={null}
+            keyOf={({ id }) => id}
             sections={[{ id: 'available', title: t('form.availableJumpHosts'), items: available }]}
           >
             {(host) => (

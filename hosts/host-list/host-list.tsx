@@ -34,7 +34,7 @@ export const HostList = memo(function HostList({
   ...list
 }: HostListProps) {
   return (
-    <SectionList {...list}>
+    <SectionList {...list} keyOf={({ id }) => id}>
       {(item) => (
         <HostRow
           item={item}

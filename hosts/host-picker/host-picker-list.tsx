@@ -66,7 +66,12 @@ export function HostPickerList<Target extends HostPickerTarget>({
       return <EmptyState compact title={emptyTitle} description={emptyDescription} />;
     }
     return (
-      <SectionList scroller={scroller} sections={sections} folded={query.trim() ? null : folded}>
+      <SectionList
+        scroller={scroller}
+        sections={sections}
+        folded={query.trim() ? null : folded}
+        keyOf={({ key }) => key}
+      >
         {row}
       </SectionList>
     );

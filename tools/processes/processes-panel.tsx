@@ -95,8 +95,14 @@ export function ProcessesPanel({ session, interactions }: DockToolProps) {
     const processes = answer.processes.toSorted((a, b) => direction * (a[key] - b[key]));
     return (
       <Virtualizer scrollRef={scroller} data={processes} itemSize={56}>
-        {/* Rows have no keys: what stands at a place is changed, which is faster than to build it anew. */}
-        {(process) => <ProcessRow process={process} sort={sort} onPress={() => setOpened(process)} />}
+        {(process) => (
+          <ProcessRow
+            key={process.identity}
+            process={process}
+            sort={sort}
+            onPress={() => setOpened(process)}
+          />
+        )}
       </Virtualizer>
     );
   }

@@ -23,6 +23,8 @@ interface SectionListProps<Item> {
   folded: FoldedSections | null;
   /** Tells the item that is to be scrolled into sight. Each new function does it once. */
   isWanted?: ((item: Item) => boolean) | null;
+  /** Names the item for good: where the list changes under a finger, the tap stays with what was pressed. */
+  keyOf: (item: Item) => string;
   /** Draws one item. */
   children: (item: Item) => ReactNode;
 }
@@ -39,6 +41,7 @@ export function SectionList<Item>({
   sections,
   folded,
   isWanted = null,
+  keyOf,
   children,
 }: SectionListProps<Item>) {
   const rows = useMemo(() => sections.flatMap((section) => sectionRows(section, folded)), [sections, folded]);
@@ -70,12 +73,14 @@ export function SectionList<Item>({
         itemSize={65}
         ssrCount={firstRows()}
       >
-        {/* Rows have no keys: what stands at a place is changed, which is faster than to build it anew. */}
         {(row) =>
           'section' in row ? (
-            <SectionTop {...row} onToggle={folded?.toggle} />
+            <SectionTop key={`section ${row.section.id}`} {...row} onToggle={folded?.toggle} />
           ) : (
-            <div className={classNames(styles.row, row.isFirst && styles.first, row.isLast && styles.last)}>
+            <div
+              key={keyOf(row.item)}
+              className={classNames(styles.row, row.isFirst && styles.first, row.isLast && styles.last)}
+            >
               {children(row.item)}
             </div>
           )

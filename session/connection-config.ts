@@ -13,6 +13,7 @@ import type { Host, HostAuthentication } from '#core/hosts/host.ts';
 import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
 import { getKnownHost } from '#core/hosts/known-host-store.ts';
+import { wayTo } from '#core/hosts/way-to-host.ts';
 import type { NetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
 import { getNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import type { SessionTarget } from './managed-session.ts';
@@ -34,27 +35,19 @@ export function buildHostTerminalConnectionConfig(
 
 export async function buildHostSSHConnectionConfig(
   host: Host,
-  size: TerminalSize = initialTerminalSize,
+  { cols, rows }: TerminalSize = initialTerminalSize,
 ): Promise<SSHHostConnection> {
-  const config = hostToConnectionConfig(host, ...(await credentialsOf(host)), size);
-  return { ...config, ...(await routeTo(host)) };
-}
-
-/** Without the jump hosts. */
-function hostToConnectionConfig(
-  host: Host,
-  authentication: HostAuthentication,
-  knownHostPublicKey: string | null,
-  { cols, rows }: TerminalSize,
-): SSHHostConnection {
+  const jumpHosts = await findJumpHosts(host);
+  const { encoding, backspaceMode, restrictedShell } = host;
   return {
-    ...serverOf(host, authentication, knownHostPublicKey),
+    ...(await serverOf(host, jumpHosts)),
     protocol: 'ssh',
     cols,
     rows,
-    encoding: host.encoding,
-    backspaceMode: host.backspaceMode,
-    restrictedShell: host.restrictedShell,
+    encoding,
+    backspaceMode,
+    restrictedShell,
+    ...(await routeOver(jumpHosts)),
   };
 }
 
@@ -82,16 +75,18 @@ async function buildTelnetConnectionConfig(
   { cols, rows }: TerminalSize,
 ): Promise<TelnetConnection> {
   const proxy = host.connectMode === 'proxy' ? viaProxy(await requireProxy(host.proxyId)) : null;
+  const jumpHosts = await findJumpHosts(host);
   const config = {
     protocol: 'telnet' as const,
     hostId: host.id,
     host: host.address,
     port: host.port || telnetPort,
+    way: wayOver(jumpHosts, host),
     encoding: host.encoding,
     backspaceMode: host.backspaceMode,
     cols,
     rows,
-    ...(await routeTo(host)),
+    ...(await routeOver(jumpHosts)),
   };
   return proxy ? { ...config, ...proxy } : config;
 }
@@ -102,48 +97,51 @@ async function requireProxy(id: string | undefined): Promise<NetworkProxy> {
   return proxy;
 }
 
-async function routeTo(host: Host): Promise<{ jumpHosts?: SSHServer[] }> {
-  return usesJumpHosts(host) ? { jumpHosts: await resolveJumpHostChain(host, []) } : {};
+async function routeOver(jumpHosts: readonly Host[]): Promise<{ jumpHosts?: SSHServer[] }> {
+  if (jumpHosts.length === 0) return {};
+  return {
+    jumpHosts: await Promise.all(jumpHosts.map((host, place) => serverOf(host, jumpHosts.slice(0, place)))),
+  };
 }
 
-/** The servers in the order of travel. A jump host's own route stands ahead of it, so one may appear twice. */
-async function resolveJumpHostChain(target: Host, before: readonly string[]): Promise<SSHServer[]> {
+const findJumpHosts = async (host: Host) => (usesJumpHosts(host) ? resolveJumpHostChain(host, []) : []);
+
+/** In the order of travel. A jump host's own route stands ahead of it, so one may appear twice. */
+async function resolveJumpHostChain(target: Host, before: readonly string[]): Promise<Host[]> {
   const route = [...before, target.id];
   const ids = (target.jumpHostIds ?? []).map((id) => id.trim()).filter(Boolean);
-  const chain: SSHServer[] = [];
+  const chain: Host[] = [];
   for (const id of ids) {
     if (route.includes(id)) throw new Error(`Circular SSH jump host reference: ${id}`);
     const host = await getHost(id);
     if (!host) throw new Error(`SSH jump host was not found: ${id}`);
     if (host.protocol !== 'ssh') throw new Error(`SSH jump host must use SSH: ${host.name || id}`);
     if (usesJumpHosts(host)) chain.push(...(await resolveJumpHostChain(host, route)));
-    chain.push(serverOf(host, ...(await credentialsOf(host))));
+    chain.push(host);
     // Each host may double the way to the one before: thirty from a confused device would make it endless.
     if (chain.length > mostJumpHosts) throw new Error('The way leads over too many SSH jump hosts.');
   }
   return chain;
 }
 
-async function credentialsOf(host: Host): Promise<[HostAuthentication, string | null]> {
+/** With all that lies before it, also where that is the route of another jump host. */
+const wayOver = (hops: readonly Host[], host: Host): string =>
+  wayTo(hops.length === 0 ? host : { ...host, connectMode: 'jump', jumpHostIds: hops.map(({ id }) => id) });
+
+async function serverOf(host: Host, hops: readonly Host[]): Promise<SSHServer> {
+  const way = wayOver(hops, host);
   const [authentication, known] = await Promise.all([
     resolveHostAuthentication(host),
-    getKnownHost(host.address, host.port),
+    getKnownHost(host.address, host.port, way),
   ]);
-  return [authentication, known?.publicKey ?? null];
-}
-
-function serverOf(
-  host: Host,
-  authentication: HostAuthentication,
-  knownHostPublicKey: string | null,
-): SSHServer {
   const { networkProxy, otpSecret } = authentication;
   return {
     hostId: host.id,
     host: host.address,
     port: host.port,
+    way,
     username: authentication.username,
-    knownHostPublicKey,
+    knownHostPublicKey: known?.publicKey ?? null,
     timeoutSec: host.connectTimeout || defaultTimeout,
     sshKeepAlive: effectiveSSHKeepAlive(host.restrictedShell, host.sshKeepAlive),
     ...loginOf(authentication),

@@ -2,6 +2,7 @@ import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
 import type { ServerBanner, ServerQuestion, SessionClosed, SessionLatency } from '#contract/ssh/session.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { translateError } from '#core/errors/translate-error.ts';
+import { recogniseServer } from '#core/hosts/known-host-store.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { promptForChallenge, promptForRefusedLogin } from './authentication-prompt.ts';
@@ -81,7 +82,10 @@ export class SessionConnector {
       // The connection has made the forgotten screen anew.
       if (!this.store.get(id)) await this.client.forgetScreen(id);
     } catch (error) {
-      if (isCurrent()) this.failed(id, error, config);
+      const isKnown = await isKnownServer(error);
+      if (!isCurrent()) return;
+      if (isKnown) await this.connect(id, { withShell });
+      else this.failed(id, error, config);
     }
   }
 
@@ -270,6 +274,12 @@ export class SessionConnector {
     this.endedEarly.delete(connectionId);
   }
 }
+
+/** The user has accepted the key that stopped the connection, on another way to the server. */
+const isKnownServer = async (error: unknown): Promise<boolean> =>
+  error instanceof SSHHostKeyError &&
+  error.details.code === 'ssh_host_key_unknown' &&
+  (await recogniseServer(error.details).catch(() => false));
 
 /** Ends what full-screen programs switch on, and leads back to the text from before. */
 const plainTerminal = '\x1b7\x1b[?1049l\x1b[!p\x1b[?9;1000;1002;1003l';

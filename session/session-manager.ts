@@ -68,8 +68,7 @@ export class SSHSessionManager extends SessionDirectory {
     const key = this.store.get(id)?.pendingHostKey;
     if (key?.id !== questionId) return;
     try {
-      const { host, port, algorithm, publicKey, fingerprintSHA256, fingerprintMD5 } = key;
-      await saveKnownHost({ host, port, algorithm, publicKey, fingerprintSHA256, fingerprintMD5 });
+      await saveKnownHost(key);
     } catch (error) {
       this.store.update(id, { error: translateError(error) });
       throw error;

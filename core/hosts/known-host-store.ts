@@ -1,37 +1,61 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { HostKey } from '#contract/ssh/session.ts';
-import type { PayloadRow } from '#core/database/payload.ts';
+import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { writeRecord } from '#core/database/write-record.ts';
+import { wayTo } from './way-to-host.ts';
 
 /** A server key that the user has accepted, as the engine reported it. It stays on this device. */
 export interface KnownHost extends HostKey {
+  /** The way to its server. */
   id: string;
   createdAt: number;
   updatedAt: number;
 }
 
-/** One id for an IPv6 address with and without its brackets. */
-function knownHostId(host: string, port: number): string {
-  const name = host.trim();
-  return name.includes(':') && !name.startsWith('[') ? `[${name}]:${port}` : `${name}:${port}`;
-}
-
-export async function getKnownHost(host: string, port: number): Promise<KnownHost | null> {
-  return readKnownHost(await openVelmoraDatabase(), knownHostId(host, port));
+/** `way`: as `wayTo` gives it, when it is not the address alone. */
+export async function getKnownHost(
+  host: string,
+  port: number,
+  way = directly(host, port),
+): Promise<KnownHost | null> {
+  const database = await openVelmoraDatabase();
+  const known = await readKnownHost(database, way);
+  if (known) return known;
+  // Earlier versions didn't write down the way: their keys hold for all that lead to this address.
+  const earlier = await readKnownHost(database, directly(host, port));
+  return earlier?.way === undefined ? earlier : null;
 }
 
 /** Replaces the key that was accepted before. */
 export async function saveKnownHost(accepted: HostKey): Promise<KnownHost> {
+  const { host, port, algorithm, publicKey, fingerprintSHA256, fingerprintMD5 } = accepted;
+  const way = accepted.way ?? directly(host, port);
+  const key = { host, port, way, algorithm, publicKey, fingerprintSHA256, fingerprintMD5 };
   const database = await openVelmoraDatabase();
-  const id = knownHostId(accepted.host, accepted.port);
-  const stored = await readKnownHost(database, id);
+  const stored = await readKnownHost(database, way);
   const now = Date.now();
-  const known: KnownHost = { ...accepted, id, createdAt: stored?.createdAt ?? now, updatedAt: now };
-  const { host, port, updatedAt } = known;
-  await writeRecord(database, 'known_hosts', known, { host, port, updatedAt });
+  const known: KnownHost = { ...key, id: way, createdAt: stored?.createdAt ?? now, updatedAt: now };
+  await writeRecord(database, 'known_hosts', known, { host, port, updatedAt: now });
   return known;
 }
+
+/**
+ * Whether a server that shows its key on a new way is known from another one: the user has accepted this key for the same
+ * address. From then on it is known on this way, too.
+ */
+export async function recogniseServer(shown: HostKey): Promise<boolean> {
+  const database = await openVelmoraDatabase();
+  const rows = await database.all<PayloadRow>('SELECT payload FROM known_hosts WHERE host = ? AND port = ?', [
+    shown.host,
+    shown.port,
+  ]);
+  const isKnown = parsePayloads<KnownHost>(rows).some(({ publicKey }) => publicKey === shown.publicKey);
+  if (isKnown) await saveKnownHost(shown);
+  return isKnown;
+}
+
+const directly = (address: string, port: number) => wayTo({ address, port, connectMode: 'direct' });
 
 /** A damaged record throws: it must not pass for a first connection. */
 async function readKnownHost(handle: DatabaseHandle, id: string): Promise<KnownHost | null> {

@@ -1,9 +1,10 @@
-import type { BastionConnection, BastionRoute, Login, SSHAddress } from '#contract/ssh/connection.ts';
+import type { BastionConnection, BastionRoute, Login } from '#contract/ssh/connection.ts';
 import { initialTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
 import { getCredential, getCredentialSecrets } from '#core/credentials/credential-store.host.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { getKnownHost } from '#core/hosts/known-host-store.ts';
+import { wayTo } from '#core/hosts/way-to-host.ts';
 import { authorizeZorvaneAsset } from './authorize-zorvane-asset.ts';
 import { requireZorvaneProfile } from './stored-zorvane-settings.ts';
 import { connectTimeout, zorvaneAssetHost } from './zorvane-asset-host.ts';
@@ -33,7 +34,7 @@ export async function buildZorvaneSSHConnection(
   const credentialId = profile.credentialId.trim();
   const managedKey = credentialId ? await loadManagedKey(profile, credentialId) : null;
   const gateway = gatewayOf(profile);
-  const known = await getKnownHost(gateway.host, gateway.port);
+  const known = await getKnownHost(gateway.host, gateway.port, gateway.way);
 
   if (!managedKey && allowInteractiveAuthorization) {
     await authorizeZorvaneAsset(profile.id, asset.id, 'ssh', signal);
@@ -69,11 +70,13 @@ async function loadManagedKey(profile: ZorvaneProfile, credentialId: string): Pr
   return { authMethod: 'privateKey', password: null, privateKey, passphrase };
 }
 
-function gatewayOf({ sshHost, sshPort, baseUrl }: ZorvaneProfile): Pick<SSHAddress, 'host' | 'port'> {
+function gatewayOf({ sshHost, sshPort: port, baseUrl, sshProxyEnabled }: ZorvaneProfile) {
   // An IPv6 address has its brackets in URLs only.
   const host = sshHost.trim() || URL.parse(baseUrl)?.hostname.replace(/^\[(.*)\]$/, '$1');
   if (!host) throw new AppError('errors:zorvane.invalidGateway');
-  return { host, port: sshPort };
+  // Several instances may stand behind one name, each with a gateway of its own.
+  const connectMode = sshProxyEnabled ? 'proxy' : 'direct';
+  return { host, port, way: wayTo({ address: host, port, connectMode, proxyId: baseUrl }) };
 }
 
 const routeOver = (profile: ZorvaneProfile, assetId: string): BastionRoute => ({

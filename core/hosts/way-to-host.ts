@@ -1,0 +1,16 @@
+import type { Host } from './host.ts';
+
+/** What leads to a host. */
+export type ReachedHost = Pick<Host, 'address' | 'port' | 'connectMode' | 'proxyId' | 'jumpHostIds'>;
+
+/**
+ * The way to a server, as a text that no other server has. The address alone doesn't tell it: networks behind different jump
+ * hosts or proxies may use the same ones.
+ */
+export function wayTo({ address, port, connectMode, proxyId = '', jumpHostIds = [] }: ReachedHost): string {
+  const name = address.trim();
+  // An IPv6 address may come with its brackets or without.
+  const place = `${name.includes(':') && !name.startsWith('[') ? `[${name}]` : name}:${port}`;
+  const over = connectMode === 'proxy' ? [proxyId] : connectMode === 'jump' ? jumpHostIds : [];
+  return [...over.map((id) => id.trim()).filter(Boolean), place].join(' > ');
+}

@@ -1,35 +1,26 @@
+import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
 import type { Host } from '#core/hosts/host.ts';
+import { type ReachedHost, wayTo } from '#core/hosts/way-to-host.ts';
 import { isDown, type ManagedSSHSession } from './managed-session.ts';
 
 /** What a list knows of a host. */
-export type ReachedHost = Pick<
-  Host,
-  | 'id'
-  | 'protocol'
-  | 'address'
-  | 'port'
-  | 'username'
-  | 'credentialId'
-  | 'connectMode'
-  | 'proxyId'
-  | 'jumpHostIds'
->;
+export type ListedHost = ReachedHost & Pick<Host, 'id' | 'protocol' | 'username' | 'credentialId'>;
 
 /**
  * Whether the session is at this host as it is saved now. A live one stays where it was opened, whatever the user has
- * changed since; any other connects to where the host is by then.
+ * changed since; any other connects to where the host is by then, once its user wants it.
  */
-export function leadsToHost(session: ManagedSSHSession, host: ReachedHost): boolean {
+export function leadsToHost(session: ManagedSSHSession, host: ListedHost): boolean {
   const { hostId, protocol, host: opened, zorvaneTarget } = session;
   if (hostId !== host.id || protocol !== host.protocol) return false;
-  return !opened || Boolean(zorvaneTarget) || isDown(session) || wayTo(opened) === wayTo(host);
+  if (!opened || zorvaneTarget || isDown(session)) return true;
+  return wayTo(opened) === wayTo(host) && loginOf(opened) === loginOf(host);
 }
 
-const wayTo = ({ address, port, username, credentialId, connectMode, proxyId, jumpHostIds }: ReachedHost) =>
-  JSON.stringify([
-    address,
-    port,
-    username || credentialId,
-    connectMode === 'proxy' && proxyId,
-    connectMode === 'jump' && jumpHostIds,
-  ]);
+const loginOf = ({ username, credentialId }: ListedHost) => username || credentialId;
+
+/** With the ways to its jump hosts: where one of these has moved, the same address may be another server's. */
+export function wholeWay(config: SSHConnectionConfig): string {
+  const jumpHosts = ('jumpHosts' in config && config.jumpHosts) || [];
+  return [...jumpHosts, config].map(({ way }) => way).join('\n');
+}

@@ -15,6 +15,8 @@ export interface ManagedSSHSession {
   readonly zorvaneTarget?: { readonly profileId: string; readonly asset: ZorvaneAsset };
   /** Null until the first attempt has loaded it. */
   readonly host: Host | null;
+  /** To the server that it was opened for. It stays with that one, unless its user wants to follow the host. */
+  readonly way?: string;
   /** The engine's id of the connection, while there is one. */
   readonly nativeSessionId: string | null;
   readonly status: ManagedSessionStatus;
@@ -44,7 +46,8 @@ export type ManagedSessionStatus = 'connecting' | 'connected' | 'failed' | 'disc
 /** What the shell shows. */
 export type SessionTarget = { kind: 'shell' } | { kind: 'tmux'; remoteSessionName: string };
 
-export type SessionCloseReason = SessionClosed['closeReason'];
+/** "moved": the connection was lost, and the host leads to another server by now. Only its user connects it again. */
+export type SessionCloseReason = SessionClosed['closeReason'] | 'moved';
 
 export type SessionLatency = Omit<MeasuredLatency, 'sessionId'>;
 
@@ -106,9 +109,11 @@ export const isAsking = (session: ManagedSSHSession): boolean => Boolean(questio
 export const isLost = ({ status, closeReason }: ManagedSSHSession): boolean =>
   status === 'disconnected' && closeReason === 'transport-error';
 
+export const hasMoved = ({ closeReason }: ManagedSSHSession): boolean => closeReason === 'moved';
+
 /** The user or the server has ended it. */
 export const hasEnded = (session: ManagedSSHSession): boolean =>
-  session.status === 'disconnected' && !isLost(session);
+  session.status === 'disconnected' && !isLost(session) && !hasMoved(session);
 
 /** There was no connection, and no question either that could still lead to one. */
 export const hasFailed = (session: ManagedSSHSession): boolean =>

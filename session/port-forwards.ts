@@ -172,7 +172,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       .filter((each) => each.purpose === 'port-forward' && isWanted(each))
       .sort((one, other) => other.updatedAt - one.updatedAt);
     if (!session) return open();
-    if (isDown(session)) void manager.retry(session.id);
+    if (isDown(session)) void manager.retry(session.id, { followsHost: true });
     return session.id;
   }
 

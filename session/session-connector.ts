@@ -10,10 +10,16 @@ import { SSHAuthenticationError, SSHConnectError, SSHHostKeyError } from './engi
 import { listenToEngine } from './engine-client/engine.ts';
 import type { NativeSSHClient } from './engine-client/ssh-client.ts';
 import { findSessionServer } from './find-session-server.ts';
+import { wholeWay } from './leads-to-host.ts';
 import { type ManagedSSHSession, noConnection } from './managed-session.ts';
-import { type LoginServer, SessionLogin } from './session-login.ts';
+import { loginServers, SessionLogin } from './session-login.ts';
 import type { SessionStore } from './session-store.ts';
 import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
+
+export interface ConnectOptions {
+  withShell?: boolean;
+  followsHost?: boolean;
+}
 
 /** Connects sessions and follows their connections. How an attempt ends stands in the session's record. */
 export class SessionConnector {
@@ -38,8 +44,11 @@ export class SessionConnector {
     });
   }
 
-  /** Without a shell, a terminal gets one as soon as somebody types. */
-  async connect(id: string, { withShell = true } = {}): Promise<void> {
+  /**
+   * Without a shell, a terminal gets one as soon as somebody types. `followsHost`: the user himself wants it, also where
+   * the host leads to another server by now.
+   */
+  async connect(id: string, { withShell = true, followsHost = false }: ConnectOptions = {}): Promise<void> {
     const before = this.store.get(id);
     if (!before) return;
     this.endAttempt(id);
@@ -57,12 +66,20 @@ export class SessionConnector {
         findSessionServer(before, end.signal),
         getTerminalPreferences(),
       ]);
+      if (!isCurrent()) return;
+      const way = wholeWay(saved);
+      if (this.leaveMoved(id, way)) {
+        if (!followsHost) return;
+        // What ran there hears of it first, and ends.
+        await Promise.resolve();
+        this.store.update(id, { ...noConnection, status: 'connecting' });
+      }
       const session = this.store.get(id);
       if (!session || !isCurrent()) return;
       const { cols, rows, purpose } = session;
       const notificationPurpose = withShell ? purpose : 'sftp';
       config = { ...this.loginOf(id).applyTo(saved), cols, rows };
-      this.store.update(id, { host, protocol: config.protocol });
+      this.store.update(id, { host, way, protocol: config.protocol });
       const connection = await this.client.connect({
         ...config,
         notificationLabel: host.name.trim() || host.address,
@@ -89,6 +106,16 @@ export class SessionConnector {
     }
   }
 
+  /** Whether the session's host leads to another server by now. Nothing that was typed for the old one goes there. */
+  private leaveMoved(id: string, way: string): boolean {
+    const session = this.store.get(id);
+    if (!session || (session.way ?? way) === way) return false;
+    this.forgetLogin(id);
+    const error = i18n.t('errors:ssh.hostMoved');
+    this.store.update(id, { ...noConnection, status: 'disconnected', closeReason: 'moved', error });
+    return true;
+  }
+
   /** Ends connection or attempt; the record is the caller's. */
   async disconnect(session: ManagedSSHSession): Promise<void> {
     this.endAttempt(session.id);
@@ -106,6 +133,15 @@ export class SessionConnector {
     const login = this.logins.get(id) ?? new SessionLogin();
     this.logins.set(id, login);
     return login;
+  }
+
+  /** Whether something else is saved by now than what the last connection began with. */
+  async hasNewLogin(session: ManagedSSHSession): Promise<boolean> {
+    // A bastion's assets have none, and looking for the way there may ask the user.
+    if (session.zorvaneTarget) return false;
+    const server = await findSessionServer(session).catch(() => null);
+    if (!server) return false;
+    return wholeWay(server.config) !== session.way || !this.loginOf(session.id).isAsSaved(server.config);
   }
 
   forgetLogin(id: string): void {
@@ -202,11 +238,7 @@ export class SessionConnector {
     { details, debugLog }: SSHAuthenticationError,
     config: SSHConnectionConfig,
   ): boolean {
-    const servers: LoginServer[] = [
-      ...(config.protocol === 'ssh' ? [config] : []),
-      ...(('jumpHosts' in config && config.jumpHosts) || []),
-    ];
-    const server = servers.find((each) => each.hostId === details.hostId);
+    const server = loginServers(config).find((each) => each.hostId === details.hostId);
     if (!server) return false;
     if (this.loginOf(id).canAnswerAgain(details.code, server)) {
       void this.connect(id);

@@ -4,7 +4,7 @@ import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorite-records.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
-import { leadsToHost, type ReachedHost } from './leads-to-host.ts';
+import { type ListedHost, leadsToHost } from './leads-to-host.ts';
 import type { ManagedSSHSession, SessionTarget, WantedSession } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
 
@@ -38,11 +38,11 @@ export abstract class SessionDirectory {
   }
 
   /** In whatever status. */
-  getMostRecentTerminalSession(host: ReachedHost): ManagedSSHSession | null {
+  getMostRecentTerminalSession(host: ListedHost): ManagedSSHSession | null {
     return this.mostRecent((each) => each.purpose === 'terminal' && leadsToHost(each, host));
   }
 
-  getMostRecentConnectedTerminalSession(host: ReachedHost): ManagedSSHSession | null {
+  getMostRecentConnectedTerminalSession(host: ListedHost): ManagedSSHSession | null {
     return this.mostRecent(
       (each) => each.purpose === 'terminal' && each.status === 'connected' && leadsToHost(each, host),
     );

@@ -15,7 +15,7 @@ export interface TransientAuthentication {
 export class SessionLogin {
   /** By the server's host id. */
   private readonly typed = new Map<string, TransientAuthentication>();
-  /** Host id to the saved login that the last connection began with. */
+  /** By the server's host id, what was saved for it when the last connection began. */
   private readonly saved = new Map<string, string>();
   /** Servers whose one-time passwords the user answers, because the automatic answer has failed. */
   private readonly manualOTP = new Set<string>();
@@ -61,7 +61,11 @@ export class SessionLogin {
     this.refusedBy = null;
   }
 
-  /** Telnet itself has no login, but its jump hosts do. */
+  /** Whether the last connection began with this: if not, it may get in where the one before had to ask. */
+  isAsSaved(config: SSHConnectionConfig): boolean {
+    return loginServers(config).every((server) => this.saved.get(server.hostId) === savedLogin(server));
+  }
+
   applyTo(config: SSHConnectionConfig): SSHConnectionConfig {
     const jumpHosts = 'jumpHosts' in config && config.jumpHosts;
     return {
@@ -71,8 +75,8 @@ export class SessionLogin {
   }
 
   private applyToServer<Server extends LoginServer>(server: Server): Server {
-    const saved = `${server.authMethod} ${server.username}`;
-    // What the user has saved since is newer than what was typed.
+    const saved = savedLogin(server);
+    // It was typed for the server that asked. And what the user has saved since is newer.
     if (saved !== (this.saved.get(server.hostId) ?? saved)) this.typed.delete(server.hostId);
     this.saved.set(server.hostId, saved);
     const login = applyTransientAuthentication(server, this.typedFor(server.hostId));
@@ -80,6 +84,25 @@ export class SessionLogin {
     return { ...login, otpEnabled: false, otpSecret: null, otpPrompt: null };
   }
 }
+
+/** Telnet itself has no login, but its jump hosts do. */
+export function loginServers(config: SSHConnectionConfig): LoginServer[] {
+  const jumpHosts = ('jumpHosts' in config && config.jumpHosts) || [];
+  return config.protocol === 'ssh' ? [config, ...jumpHosts] : jumpHosts;
+}
+
+const savedLogin = (server: LoginServer): string =>
+  JSON.stringify([
+    server.host,
+    server.port,
+    server.authMethod,
+    server.username,
+    server.password,
+    server.privateKey,
+    server.passphrase,
+    server.otpSecret,
+    server.otpPrompt,
+  ]);
 
 function applyTransientAuthentication<Server extends LoginServer>(
   server: Server,

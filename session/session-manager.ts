@@ -7,6 +7,7 @@ import {
   hasEnded,
   hasFailed,
   isAsking,
+  isDown,
   type ManagedSSHSession,
   newSession,
   noConnection,
@@ -15,7 +16,7 @@ import {
 import { createPortForwards } from './port-forwards.ts';
 import { rememberConnections } from './remember-connections.ts';
 import { createServerTools } from './server-tools.ts';
-import { SessionConnector } from './session-connector.ts';
+import { type ConnectOptions, SessionConnector } from './session-connector.ts';
 import { SessionDirectory } from './session-directory.ts';
 import type { TransientAuthentication } from './session-login.ts';
 import { SessionStore } from './session-store.ts';
@@ -76,8 +77,17 @@ export class SSHSessionManager extends SessionDirectory {
     await this.connector.connect(id);
   }
 
-  retry(id: string, options?: { withShell: boolean }): Promise<void> {
+  retry(id: string, options?: ConnectOptions): Promise<void> {
     return this.connector.connect(id, options);
+  }
+
+  /** Its user opens it anew: it gets there, unless it is there or on its way. */
+  async resume(id: string): Promise<void> {
+    const session = this.store.get(id);
+    if (!session) return;
+    // What the user has saved since comes before a question that waits.
+    const isWanted = isDown(session) || (isAsking(session) && (await this.connector.hasNewLogin(session)));
+    if (isWanted) await this.connector.connect(id, { followsHost: true });
   }
 
   async submitUsername(id: string, questionId: string, text: string): Promise<void> {
@@ -144,7 +154,8 @@ export class SSHSessionManager extends SessionDirectory {
     if (becomesTerminal) this.store.update(id, { purpose });
     // A failure stands in the terminal.
     const resized = this.resize(id, cols, rows).catch(() => {});
-    if (status === 'failed' || status === 'disconnected') return this.connector.connect(id);
+    if (status === 'failed' || status === 'disconnected')
+      return this.connector.connect(id, { followsHost: true });
     if (!becomesTerminal || !nativeSessionId || session.protocol !== 'ssh') return;
     await resized;
     // Its shell opens once it is given a size.

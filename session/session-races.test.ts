@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import type { ModuleRegistry } from '#contract/platform.ts';
 import type { SSHHostConnection } from '#contract/ssh/connection.ts';
 import type { ConnectError, ConnectResult, SessionEvents } from '#contract/ssh/session.ts';
+import type { HostInput } from '#core/hosts/host.ts';
 import { saveHost } from '#core/hosts/host-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
@@ -156,6 +157,71 @@ test.each([
     }
   },
 );
+
+/** Opens a host of its own, whose server asks for the password, and types it. */
+async function loggedIn() {
+  const saved = { name: '', address: '127.0.0.1', port: 22, authMode: 'manual', username: 'anna' } as const;
+  const host = await saveHost(saved);
+  const { id, answer } = await heldAttempt(host.id);
+  answer(refused('ssh_password_required', host.id));
+  await vi.waitFor(() => expect(manager.getSession(id)?.pendingAuthentication?.type).toBe('password'));
+  module.connect.mockResolvedValueOnce(connected('typed'));
+  const question = manager.getSession(id)?.pendingAuthentication?.id ?? '';
+  await manager.submitPassword(id, question, 'bert', 'typed');
+  expect(module.connect.mock.lastCall?.[0]).toMatchObject({ username: 'bert', password: 'typed' });
+  module.connect.mockClear();
+  return { id, change: (changes: Partial<HostInput>) => saveHost({ ...saved, id: host.id, ...changes }) };
+}
+
+test.each<Partial<HostInput>>([
+  { password: 'new' },
+  { username: 'carl' },
+  { otpEnabled: true, otpSecret: 'GEZDGNBV' },
+])('what was typed makes way for what is saved later: %j', async (changes) => {
+  const { id, change } = await loggedIn();
+  await change(changes);
+  module.connect.mockResolvedValueOnce(connected('saved'));
+  await manager.retry(id);
+  const { password = null, username = 'anna' } = changes;
+  expect(module.connect.mock.lastCall?.[0]).toMatchObject({ username, password });
+});
+
+test.each<Partial<HostInput>>([
+  { port: 2222 },
+  { address: '127.0.0.3', password: 'new' },
+  { connectMode: 'jump', jumpHostIds: ['jump'] },
+])('a session waits for its user when its host has moved: %j', async (changes) => {
+  const { id, change } = await loggedIn();
+  await change(changes);
+  await manager.retry(id);
+  expect(module.connect).not.toHaveBeenCalled();
+  expect(manager.getSession(id)).toMatchObject({
+    status: 'disconnected',
+    closeReason: 'moved',
+    error: expect.stringContaining('another server'),
+  });
+  module.connect.mockResolvedValueOnce(connected('moved'));
+  await manager.retry(id, { followsHost: true });
+  const { password = null } = changes;
+  expect(module.connect.mock.lastCall?.[0]).toMatchObject({ username: 'anna', password });
+  expect(manager.getSession(id)).toMatchObject({ status: 'connected', error: null });
+});
+
+test('who opens a host again is asked again only where nothing else is saved by now', async () => {
+  const { id, change } = await loggedIn();
+  module.connect.mockResolvedValueOnce(refused('ssh_auth_failed', manager.getSession(id)?.hostId ?? ''));
+  await manager.retry(id);
+  const question = manager.getSession(id)?.pendingAuthentication;
+  expect(question).toBeTruthy();
+  await manager.resume(id);
+  expect(manager.getSession(id)?.pendingAuthentication).toBe(question);
+  await change({ password: 'new' });
+  module.connect.mockResolvedValueOnce(connected('new'));
+  await manager.resume(id);
+  expect(module.connect.mock.lastCall?.[0]).toMatchObject({ password: 'new' });
+  await manager.resume(id);
+  expect(module.connect).toHaveBeenCalledTimes(2);
+});
 
 test.each<['ssh_keyboard_interactive_failed' | 'ssh_keyboard_interactive_required', retry: boolean]>([
   ['ssh_keyboard_interactive_failed', true],

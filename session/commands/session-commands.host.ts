@@ -12,7 +12,12 @@ import type { ManagedPortForward } from '#session/port-forwards.ts';
 export const openSession = async (id: string, wanted: WantedSession): Promise<void> =>
   hostSessions.begin(id, wanted);
 
-export const retry = (id: string): Promise<void> => hostSessions.retry(id);
+/** The user wants it: it goes to where its host is by now. */
+export const retry = (id: string): Promise<void> => hostSessions.retry(id, { followsHost: true });
+/** The user opens its host or its screen. */
+export const resume = (id: string): Promise<void> => hostSessions.resume(id);
+/** For work that is meant for its server alone. */
+export const bringBack = (id: string): Promise<void> => hostSessions.retry(id);
 export const destroy = (id: string): Promise<void> => hostSessions.close(id);
 export const resize = (id: string, cols: number, rows: number): Promise<void> =>
   hostSessions.resize(id, cols, rows);

@@ -82,13 +82,13 @@ function ConnectingView({ session }: Pick<TerminalConnectionOverlayProps, 'sessi
 }
 
 /** Above the terminal, which may have little more than its first lines. */
-function ClosedBar({ session: { retry } }: Pick<TerminalConnectionOverlayProps, 'session'>) {
+function ClosedBar({ session: { connectionError, retry } }: Pick<TerminalConnectionOverlayProps, 'session'>) {
   const { t } = useTranslation('terminal');
   return (
     <div className={styles.bar} role="status">
       <WifiOff size={18} />
-      <Text lines={1} className={styles.barText}>
-        {t('connection.disconnected')}
+      <Text lines={3} className={styles.barText}>
+        {connectionError ?? t('connection.disconnected')}
       </Text>
       <Button size="sm" icon={RefreshCw} label={t('connection.reconnect')} onClick={retry} />
     </div>

@@ -9,7 +9,7 @@ const pauseBeforeNext = 1000;
 /**
  * Leads on when the session ends before the user's eyes: to another terminal, else away. A lost connection stays on the
  * screen with its output, and so does what a server says that lets nobody in. A session that had ended before it was
- * shown connects again: that is what it was opened for.
+ * shown connects again: that is what it was opened for. Where its host has moved, that is for the user to say.
  */
 export function useEndOfSession(shown: ManagedSSHSession | null, leave: () => void): void {
   const seenAlive = useRef<string | null>(null);
@@ -30,7 +30,8 @@ export function useEndOfSession(shown: ManagedSSHSession | null, leave: () => vo
 
   useEffect(() => {
     if (!id || status !== 'disconnected') seenAlive.current = id;
-    else if (seenAlive.current !== id) sshSessionManager.retry(id).catch(() => {});
+    else if (closeReason === 'moved') return undefined;
+    else if (seenAlive.current !== id) sshSessionManager.resume(id).catch(() => {});
     else if (closeReason !== 'transport-error' && closeReason !== 'turned-away') {
       const pause = sshSessionManager.getPreferredReturnSession(id) ? pauseBeforeNext : 0;
       const timer = setTimeout(() => leadOn(id), pause);

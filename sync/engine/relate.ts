@@ -69,9 +69,7 @@ export async function isForeign(relation: Relation, library: SyncData): Promise<
   const past = last ? [last.id, ...last.ancestors] : [];
   const before = past.indexOf(joinedAfter);
   const isNewPlace = config.lastSyncVersion === 0;
-  if (kind === 'older') {
-    return before < 0 ? isNewPlace && !joinedAfter : !lineage.ancestors.includes(joinedAfter);
-  }
+  if (kind === 'older') return isNewPlace || (before >= 0 && !lineage.ancestors.includes(joinedAfter));
   if (!isNewPlace || !joinedAfter) return !(await haveMet(relation, library));
   const shared = past.findIndex((id) => holds(lineage, id));
   return shared < 0 || (before >= 0 && shared >= before);

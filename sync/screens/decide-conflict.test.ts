@@ -14,7 +14,7 @@ beforeEach(() => {
 const conflict = (signature: string) => new LocalDirtyConflictError(5, 4, signature);
 
 test('does the work again as the user decides, about the cloud that he was told of', async () => {
-  answers = ['upload', 'download', 'confirm'];
+  answers = ['upload', 'confirm', 'download', 'confirm'];
   const work = vi
     .fn<(decision?: ConflictDecision) => Promise<string>>()
     .mockRejectedValueOnce(conflict('first'))
@@ -31,6 +31,7 @@ test('does the work again as the user decides, about the cloud that he was told 
 test.each([
   ['he cancels', ['cancel'], conflict('a')],
   ['he shrinks from losing the local data', ['download', 'cancel'], conflict('a')],
+  ['he shrinks from replacing what other devices have', ['upload', 'cancel'], conflict('a')],
   ['a new sync may settle it', ['upload'], new LocalDirtyConflictError(5, 4, 'a', { isRace: true })],
   ['something else has failed', ['upload'], new Error('The server is away')],
 ])('replaces nothing when %s', async (_, pressed, error) => {

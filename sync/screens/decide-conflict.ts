@@ -81,6 +81,9 @@ async function askWhichToKeep(conflict: SyncConflictError): Promise<ConflictDeci
     dismissible: false,
   });
   if (choice !== 'download' && choice !== 'upload') return null;
-  if (choice === 'download' && !(await confirmDownload(remoteSignature === null))) return null;
+  const isCloudEmpty = remoteSignature === null;
+  const isSure =
+    choice === 'download' ? await confirmDownload(isCloudEmpty) : isCloudEmpty || (await confirmOverwrite());
+  if (!isSure) return null;
   return { action: choice, expectedRemoteSignature: remoteSignature };
 }

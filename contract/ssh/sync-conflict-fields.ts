@@ -86,6 +86,7 @@ export const comparedSettings = [
   'ai.commandTimeoutSecs',
   'ai.includeHostRemark',
   'ai.customSystemPrompt',
+  'ai.builtin.activeProfileId',
   'ai.builtin.profiles',
   'zorvane.profiles',
 ] as const;

@@ -2,7 +2,12 @@ import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { getCloudSyncPlan, getRememberedSyncPassphrase } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { requireSyncAccess } from '#sync/access/sync-access.ts';
-import { getCloudSyncStatus, observeRemote } from './cloud-sync-status.ts';
+import {
+  getCloudSyncStatus,
+  nothingToDecide,
+  observeRemote,
+  updateCloudSyncStatus,
+} from './cloud-sync-status.ts';
 import { passphraseChanged } from './open-snapshot.ts';
 import { enqueueSyncOperation, isSyncOperationPending, whenOperationsEnd } from './operation-queue.ts';
 import { reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
@@ -86,6 +91,11 @@ async function inspect(force: boolean): Promise<SyncEnvelope | null> {
     const envelope = await readRemote(current, force);
     observeRemote(current, envelope);
     if (envelope && current.passphraseCheck === '') throw passphraseChanged(envelope);
+    // Whoever looks at questions gets the latest ones, or none any more.
+    if (getCloudSyncStatus().mergeConflicts) {
+      await reconcileCloudSyncInternal(getCloudSyncSessionPassphrase(), true);
+      updateCloudSyncStatus(nothingToDecide);
+    }
     return envelope;
   });
 }

@@ -9,8 +9,7 @@ import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { passwordName } from '#core/network-proxies/network-proxy-records.ts';
 import { normalizeZorvaneSettings } from '#session/bastion/zorvane-profile.ts';
 import { storedSecretsOf } from '#session/bastion/zorvane-secrets.ts';
-import { openRemote } from './open-snapshot.ts';
-import { lastSynced } from './relate.ts';
+import { lastSynced, openRemote } from './open-snapshot.ts';
 
 /**
  * What the user has given up here, the others still have. It becomes what it was at the last sync, before the library is

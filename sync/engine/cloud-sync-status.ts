@@ -60,6 +60,13 @@ export function updateCloudSyncStatus(change: Partial<CloudSyncStatus>): void {
   });
 }
 
+export const nothingToDecide = {
+  error: null,
+  conflict: false,
+  mergeConflicts: undefined,
+  mergeToken: undefined,
+};
+
 export const resetCloudSyncStatus = (): void => status.set(idle);
 
 /** The encrypted library may have megabytes, and no screen can read it. */

@@ -1,8 +1,7 @@
 import type { SyncPast } from '#contract/ssh/sync.ts';
-import type { CloudSyncConfig, Lineage, RecordChange } from '#contract/ssh/sync-config.ts';
+import type { Lineage, RecordChange } from '#contract/ssh/sync-config.ts';
 import type { SyncConflictDetails, SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { keepSnapshot } from '#core/cloud-sync/kept-snapshots.ts';
-import { syncPlaceNames } from '#core/cloud-sync/sync-places.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { builtInTerminalThemes } from '#session/terminal-preferences/built-in-terminal-themes.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
@@ -14,13 +13,13 @@ import { fillInSettings } from '#sync/snapshot/fill-in-settings.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos, planLogoUploads, uploadAssetLogos } from './asset-logos.ts';
-import { updateCloudSyncStatus } from './cloud-sync-status.ts';
-import { completeWithDeleted, deletedFrom, emptyPast } from './deleted-records.ts';
-import { decidedIn, holds, lineageHere, toldLineage, wholeDecision } from './lineage.ts';
+import { nothingToDecide, updateCloudSyncStatus } from './cloud-sync-status.ts';
+import { completeWithDeleted, deletedFrom, emptyPast, recordsIn } from './deleted-records.ts';
+import { decidedIn, holds, toldLineage, wholeDecision } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
-import { type OpenedSnapshot, openRemote } from './open-snapshot.ts';
-import { changesIn, datedIn } from './record-changes.ts';
-import { findCommonPast, haveMet, lastSynced, type PastTexts, type Relation } from './relate.ts';
+import { lastSynced, type OpenedSnapshot, openRemote } from './open-snapshot.ts';
+import { changesIn } from './record-changes.ts';
+import { findCommonPast, haveMet, type PastTexts, type Relation } from './relate.ts';
 import { remoteBaseline } from './remote-cache.ts';
 import { requireConfig, requireSameConfig } from './require-config.ts';
 import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
@@ -58,12 +57,14 @@ export async function mergeCloudSyncInternal(
   if (isGivenUp && revision !== config.localRevision) throw conflict(false, true);
   const logos = await planLogoUploads(exported.assetLogos ?? [], config.lastSyncAssetLogos ?? [], passphrase);
   const local = { ...exported, assetLogos: logos.assets };
-  const mergeToken = await tokenOf(config, signature, revision);
-  const isStale = token !== undefined && token !== mergeToken;
   const parents = await parentsHere(config);
   const former = await lastSynced(config, passphrase);
   const sides = { relation, pasts, local, cloud, parents, former };
-  const { here, there, merge } = await joinSides(sides, isStale ? {} : answers);
+  const asked = await joinSides(sides, token === undefined ? answers : {});
+  // An answer counts as long as it is about the same questions, whatever else has changed.
+  const mergeToken = await sha256(JSON.stringify(asked.merge.conflicts ?? []));
+  const isAnswered = token === mergeToken;
+  const { here, there, merge } = isAnswered ? await joinSides(sides, answers) : asked;
   if (merge.conflicts?.length) {
     const [ours, theirs = []] = [
       await changesIn(local, parents, former, getSyncDeviceName()),
@@ -71,7 +72,7 @@ export async function mergeCloudSyncInternal(
     ];
     const mergeConflicts = merge.conflicts.map((conflict) => {
       // Who has chosen a whole library has chosen this, too; but what has no time may have changed since.
-      const isDated = [local, cloud.data].some((data) => datedIn(data).has(conflict.key));
+      const isDated = [local, cloud.data].some((data) => recordsIn(data).has(conflict.key));
       const isAboutIt = ({ key }: RecordChange) => isDated && [conflict.key, wholeDecision.key].includes(key);
       return {
         ...conflict,
@@ -84,7 +85,7 @@ export async function mergeCloudSyncInternal(
     updateCloudSyncStatus({ mergeConflicts, mergeToken });
     throw conflict();
   }
-  if (isStale) throw new AppError('sync:settings.merge.changed');
+  if (token !== undefined && !isAnswered) throw new AppError('sync:settings.merge.changed');
   if (!merge.data) throw new AppError('errors:sync.invalidData');
   const data = parseSyncData(JSON.stringify(merge.data));
 
@@ -123,7 +124,7 @@ export async function mergeCloudSyncInternal(
     // The cloud has the merged library. The next sync joins the newer changes with it.
     if (stored.localRevision !== revision) throw conflict(true, true);
   });
-  updateCloudSyncStatus({ mergeConflicts: undefined, mergeToken: undefined });
+  updateCloudSyncStatus(nothingToDecide);
   return { config: applied, remote: envelope, data };
 }
 
@@ -212,13 +213,4 @@ function withoutTrace({ hostGroups, sftpFavoritePaths, settings }: SyncData, clo
   const scopes = new Set<unknown>(cloud.hosts.map(({ id }) => `host:${id}`));
   const favorites = (sftpFavoritePaths ?? []).filter(({ scope }) => scopes.has(scope));
   return { ...emptyPast, hostGroups, sftpFavoritePaths: favorites, settings: settings ?? null };
-}
-
-/** Changes with everything that the conflicts depend on. */
-async function tokenOf(config: CloudSyncConfig, signature: string, revision: number): Promise<string> {
-  const last = await lineageHere(config);
-  const { ownerAccountId, officialScope = null, provider } = config;
-  const places = syncPlaceNames.map((name) => config[name]);
-  const parts = [last?.id, signature, revision, ownerAccountId, officialScope, provider, ...places];
-  return sha256(JSON.stringify(parts));
 }

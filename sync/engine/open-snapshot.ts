@@ -65,6 +65,13 @@ export async function openKept(
   return decryptSyncPayload(passphrase, data).catch(() => readClearSnapshot(id).catch(() => null));
 }
 
+/** The snapshot that this device synced last, as it was: none, or one. */
+export async function lastSynced(config: CloudSyncConfig, passphrase: string): Promise<SyncData[]> {
+  const last = await lineageHere(config);
+  const text = last && (await openKept(last.id, config.lastSyncData, passphrase));
+  return text ? [parseSyncData(text)] : [];
+}
+
 /**
  * Keeps former snapshots in a form that the next password needn't open. Resolves to whether this one was right at the last
  * sync.

@@ -1,6 +1,11 @@
 import { translateError } from '#core/errors/translate-error.ts';
 import { SyncServerKeyError } from '#sync/remote/sync-provider.ts';
-import { getCloudSyncStatus, type SyncPhase, updateCloudSyncStatus } from './cloud-sync-status.ts';
+import {
+  getCloudSyncStatus,
+  nothingToDecide,
+  type SyncPhase,
+  updateCloudSyncStatus,
+} from './cloud-sync-status.ts';
 import { SyncConflictError } from './sync-conflict-errors.ts';
 
 // One sync operation at a time. One may wait for the local data queue, never the other way round.
@@ -31,15 +36,8 @@ async function run<Result>(
   keepsConflict: boolean,
   work: () => Promise<Result>,
 ): Promise<Result> {
-  const { conflict: before, error } = getCloudSyncStatus();
-  const standing = keepsConflict && before;
-  updateCloudSyncStatus({
-    phase,
-    error: standing ? error : null,
-    conflict: standing,
-    serverKey: undefined,
-    ...(!keepsConflict && { mergeConflicts: undefined, mergeToken: undefined }),
-  });
+  const standing = keepsConflict && getCloudSyncStatus().conflict;
+  updateCloudSyncStatus({ phase, serverKey: undefined, ...(!standing && nothingToDecide) });
   try {
     return await work();
   } catch (failure) {

@@ -1,5 +1,5 @@
 import type { Decision, Lineage, RecordChange } from '#contract/ssh/sync-config.ts';
-import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
+import type { SyncData } from '#contract/ssh/sync-data.ts';
 import { getCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { recordsIn } from './deleted-records.ts';
 
@@ -19,8 +19,8 @@ export async function changesIn(
   // Nothing tells when a record was deleted: at the latest with the last change here.
   const { localDirtyAt: deletedAt = library.exportedAt } = (await getCloudSyncConfig()) ?? {};
   const known = parents.flatMap(({ changes = [] }) => changes);
-  const before = former.map(datedIn);
-  const now = datedIn(library);
+  const before = former.map(recordsIn);
+  const now = recordsIn(library);
   const all = before.length > 0 ? [now, ...before].flatMap((records) => [...records.keys()]) : [];
   for (const key of new Set(all)) {
     const record = now.get(key);
@@ -34,7 +34,3 @@ export async function changesIn(
   const keys = new Set<string>();
   return latest.filter(({ key }) => !keys.has(key) && keys.add(key)).slice(0, mostChanges);
 }
-
-/** All that tells when it was changed last. */
-export const datedIn = (data: SyncData): Map<string, Partial<SyncRecord>> =>
-  new Map<string, Partial<SyncRecord>>(recordsIn(data)).set('settings', data.settings ?? {});

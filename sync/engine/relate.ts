@@ -150,13 +150,6 @@ export interface PastTexts {
   origin?: string | undefined;
 }
 
-/** The snapshot that this device synced last, as it was: none, or one. */
-export async function lastSynced(config: CloudSyncConfig, passphrase: string): Promise<SyncData[]> {
-  const last = await lineageHere(config);
-  const text = last && (await openKept(last.id, config.lastSyncData, passphrase));
-  return text ? [parseSyncData(text)] : [];
-}
-
 /** The snapshots from which the local library and the cloud's have gone different ways. */
 export async function findCommonPast(
   { kind, config, cloud, lineage }: Relation,

@@ -290,14 +290,25 @@ test('both devices edit a host: one is asked, and the answer reaches the other',
   await phone.addHost({ id, name: 'by phone again' });
   await phone.sync();
   await expect(resolve(earlier, { [`hosts/${id}`]: 'local' })).rejects.toThrow('errors:sync.bothChanged');
+  // Who looks at the question gets the latest one, and has time to answer, whatever else is changed.
+  await phone.addHost({ id, name: 'by phone at last' });
+  await phone.sync();
+  await expect(laptop.engine('automatic-sync', 'inspectCloudSync', true)).rejects.toThrow(
+    'errors:sync.bothChanged',
+  );
+  const { mergeConflicts: latest, mergeToken: last } = await laptop.status();
+  expect(latest).toMatchObject([{ remoteDetails: { name: 'by phone at last' } }]);
+  await phone.addHost({ name: 'other' });
+  await phone.addHost({ id, remark: 'another part' });
+  await phone.sync();
+  await laptop.removeHost('new');
   const decidedAt = Date.now();
-  await resolve((await laptop.status()).mergeToken, { [`hosts/${id}`]: 'local' });
+  await resolve(last, { [`hosts/${id}`]: 'local' });
   await phone.sync();
   // The next question names who has chosen that version, not who had changed the other one later.
   const changes = (await phone.config())?.lastSyncLineage?.changes ?? [];
   expect(changes.find(({ key }) => key === change.key)?.at).toBeGreaterThanOrEqual(decidedAt);
-  expect(await phone.hosts()).toEqual(['new', 'newer']);
-  expect(await laptop.hosts()).toEqual(['new', 'newer']);
+  for (const device of [phone, laptop]) expect(await device.hosts()).toEqual(['newer', 'other']);
 });
 
 test('nobody is asked about settings that only one device has touched', async () => {
@@ -374,8 +385,6 @@ test('nobody is asked about the first settings that two devices choose, only abo
   const conflict = {
     localDetails: { 'terminal.darkThemeId': 'Monokai' },
     remoteDetails: { 'terminal.darkThemeId': 'Dracula' },
-    localChange: { key: 'settings' },
-    remoteChange: { key: 'settings' },
   };
   expect(await laptop.status()).toMatchObject({ mergeConflicts: [conflict] });
 });

@@ -97,6 +97,7 @@ export const fieldTexts: Record<SyncConflictField, TextKey> = {
   'ai.commandTimeoutSecs': 'ai:settings.commandTimeout',
   'ai.includeHostRemark': 'ai:settings.includeHostRemark',
   'ai.customSystemPrompt': 'ai:settings.systemPrompt',
+  'ai.builtin.activeProfileId': 'sync:settings.merge.fields.activeProfile',
   'ai.builtin.profiles': 'ai:settings.profiles',
   'zorvane.profiles': 'settings:rows.zorvane',
 } satisfies Record<

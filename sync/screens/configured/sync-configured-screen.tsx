@@ -99,7 +99,7 @@ export function SyncConfiguredScreen({
     );
   }
 
-  const { mergeToken, mergeConflicts = [] } = status;
+  const { mergeToken = '', mergeConflicts = [] } = status;
   const warnings = config.assetLogoWarnings ?? [];
   return (
     <SyncPage action={edit}>
@@ -115,9 +115,8 @@ export function SyncConfiguredScreen({
           onCheck={() => void action.run('check', () => inspectCloudSync(true))}
         />
       </SyncSection>
-      {!isLocked && mergeToken && mergeConflicts.length > 0 && (
+      {!isLocked && (
         <SyncMergeConflicts
-          key={mergeToken}
           token={mergeToken}
           conflicts={mergeConflicts}
           action={action}

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import {
   comparedFields,
@@ -31,8 +32,9 @@ export function describeConflict(
 ): SyncConflictItem {
   const record = local ?? remote;
   const isDeleted = !(local && remote);
+  const differing = differingFields(local ?? {}, remote ?? {});
   // With a record that one side has deleted its secrets would go.
-  const fields = isDeleted ? secretFields.filter((field) => record?.[field]) : differingFields(local, remote);
+  const fields = isDeleted ? secretFields.filter((field) => record?.[field]) : differing;
   // Where one side has deleted the record, the other one's changes are what would be lost.
   const shown = record && base && isDeleted ? differingFields(base, record) : fields;
   return {
@@ -41,6 +43,7 @@ export function describeConflict(
     name: String(record?.name || record?.label || record?.path || record?.address || key || kind),
     relatedCount,
     fields,
+    digest: digestOf(differing.map((field) => [local?.[field], remote?.[field]])),
     localDetails: detailsOf(kind, local, shown, sides.local),
     remoteDetails: detailsOf(kind, remote, shown, sides.remote),
     localDeleted: !local && !!remote,
@@ -59,7 +62,7 @@ export function describeSettings(
 ): SyncConflictItem {
   const shown = comparedSettings.filter((path) => fields.includes(path));
   const values = shown.map(
-    (path) => [path, valueAt(local, path), valueAt(remote, path), valueAt(base, path)] as const,
+    (path) => [path, nameAt(local, path), nameAt(remote, path), valueAt(base, path)] as const,
   );
   const inRecords = values.flatMap(([, here, there]) =>
     recordsIn(here).flatMap((record) => differencesTo(there, record)),
@@ -71,6 +74,7 @@ export function describeSettings(
     name: 'settings',
     relatedCount: 0,
     fields: [...fields, ...new Set(unshown)],
+    digest: digestOf(fields.map((path) => [valueAt(local, path), valueAt(remote, path)])),
     localDetails: Object.fromEntries(
       values.map(([path, here, there, before]) => [path, settingText(here, there, before)]),
     ),
@@ -115,6 +119,17 @@ const linesOf = (variables: object): string =>
 
 const valueAt = (settings: Settings, path: string): unknown =>
   path.split('.').reduce<unknown>((part, name) => (part as Settings)?.[name], settings);
+
+/** A profile in use is known by its id. */
+function nameAt(settings: Settings, path: string): unknown {
+  const value = valueAt(settings, path);
+  if (!path.endsWith('.activeProfileId')) return value;
+  const profiles = recordsIn(valueAt(settings, path.replace('activeProfileId', 'profiles')));
+  return profiles.find(({ id }) => id === value)?.name ?? value;
+}
+
+const digestOf = (values: unknown): string =>
+  createHash('sha256').update(JSON.stringify(values)).digest('hex').slice(0, 16);
 
 const tellingFields = ['name', 'note', 'pattern', 'color', 'baseUrl', 'model', 'sshHost'];
 /** They show only where both sides differ. */

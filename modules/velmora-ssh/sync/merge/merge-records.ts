@@ -106,7 +106,11 @@ export function mergeRecord(
 }
 
 /** Apart from what nobody is asked about. */
-export const differingFields = (first: SyncRecord, second: SyncRecord, ignored: string[] = []): string[] =>
+export const differingFields = (
+  first: Partial<SyncRecord>,
+  second: Partial<SyncRecord>,
+  ignored: string[] = [],
+): string[] =>
   Object.keys({ ...first, ...second }).filter(
     (field) =>
       !quietFields.includes(field) &&

@@ -6,8 +6,9 @@ import { type Decided, mergeRecord } from './merge-records.ts';
 type Settings = Record<string, unknown>;
 type Side = 'local' | 'remote';
 
-/** Nobody is asked which profile is in use, nor when something was changed. */
-const quietNames = ['activeProfileId', 'updatedAt'];
+/** Nobody is asked which bastion shows, nor when something was changed. */
+const isQuietPath = (path: string[]): boolean =>
+  path.at(-1) === 'updatedAt' || path.join('.') === 'zorvane.activeProfileId';
 
 export interface MergedSettings {
   settings: Settings | null;
@@ -31,7 +32,7 @@ export function mergeSettings(
     if (isSettings(here) && isSettings(there)) {
       return mergeParts(path, isSettings(before) ? before : {}, here, there);
     }
-    const isQuiet = quietNames.includes(path.at(-1) ?? '');
+    const isQuiet = isQuietPath(path);
     const isWanted = (side: Side) => isDecided(side, [path.join('.')]);
     const isNew = (value: unknown, side: Side) =>
       !isDeepStrictEqual(before, value) || (!isQuiet && value !== undefined && isWanted(side));

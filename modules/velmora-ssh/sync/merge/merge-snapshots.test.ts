@@ -109,6 +109,7 @@ test('the user decides about records that both sides have changed, without seein
       name: 'mine',
       relatedCount: 0,
       fields: ['groupId', 'password'],
+      digest: expect.any(String),
       localDetails: { name: 'mine', address: 'a.example', port: 22, groupId: 'Lab' },
       remoteDetails: { name: 'mine', address: 'a.example', port: 22, groupId: 'Office' },
       localDeleted: false,
@@ -120,6 +121,9 @@ test('the user decides about records that both sides have changed, without seein
     }),
   ]);
   expect(merge(base, local, remote, { 'hosts/a': 'local' })).toEqual(conflicts);
+  // An answer to another secret would be one to another question.
+  const changed = remote.hosts.map((each) => ({ ...each, ...(each.id === 'a' && { password: 'SECRET-3' }) }));
+  expect(merge(base, local, { ...remote, hosts: changed })).not.toEqual(conflicts);
 
   const kept = merged(base, local, remote, { 'hosts/a': 'local', 'hosts/b': 'remote' });
   expect(kept.hosts.map(({ id, password }) => [id, password])).toEqual([
@@ -405,6 +409,15 @@ test('settings are joined name by name, and records in them one by one', () => {
     settings({ ai: base.settings?.ai, zorvane: { activeProfileId: id, profiles: [profile(id)] } });
   const both = merged(settings({}), bastion('x'), bastion('y')).settings?.zorvane;
   expect(both).toEqual({ activeProfileId: 'y', profiles: [profile('x'), profile('y')] });
+  // What a terminal shows goes to the service in use.
+  const assistant = (id: string) =>
+    settings({ ai: { builtin: { activeProfileId: id, profiles: [profile(id)] } } });
+  expect(merge(settings({}), assistant('x'), assistant('y'))).toMatchObject([
+    {
+      localDetails: { 'ai.builtin.activeProfileId': 'x' },
+      remoteDetails: { 'ai.builtin.activeProfileId': 'y' },
+    },
+  ]);
   const edited = (name: string, ...others: object[]) =>
     settings({
       zorvane: {

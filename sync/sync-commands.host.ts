@@ -19,6 +19,7 @@ import {
 } from './engine/session-passphrase.ts';
 import * as transfers from './engine/transfers.ts';
 import type { SyncResolutions } from './remote/sync-rules.ts';
+import { mendedRecords } from './snapshot/mended-records.ts';
 
 export { isCloudSyncConfigured } from '#core/cloud-sync/cloud-sync-config-store.ts';
 export { fetchSyncRegion } from './access/official-sync-route.ts';
@@ -45,6 +46,9 @@ export async function getSyncConfigurationToEdit(): Promise<CloudSyncConfig | nu
 
 export const isSyncPassphraseRemembered = async (): Promise<boolean> =>
   (await getRememberedSyncPassphrase()) !== null;
+
+/** The user has been told. */
+export const forgetMendedRecords = async (): Promise<void> => mendedRecords.set([]);
 
 export const forgetSessionPassphrase = async (): Promise<void> => clearCloudSyncSessionPassphrase();
 

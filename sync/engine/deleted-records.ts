@@ -2,21 +2,11 @@ import type { Decision, DeletedRecords, Lineage } from '#contract/ssh/sync-confi
 import { comparedFields, namingFields } from '#contract/ssh/sync-conflict-fields.ts';
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
+import { recordLists } from '#sync/snapshot/sync-data-format.ts';
 import { nearestFirst, toldLineage } from './lineage.ts';
 
 // Where two libraries have parted, this device may know a common past only from long before. A record that was made after
 // that and is missing on one side looks new on the other. So snapshots tell which records are gone, and in which version.
-
-/** The lists whose records have an id and a time. */
-const kinds = [
-  'hosts',
-  'credentials',
-  'networkProxies',
-  'snippets',
-  'snippetGroups',
-  'portForwards',
-  'terminalThemes',
-] as const;
 
 const mostDeleted = 300;
 
@@ -59,7 +49,7 @@ export async function completeWithDeleted(pasts: SyncData[], one: Side, other: S
   if (missing.length === 0) return pasts;
   return (pasts.length > 0 ? pasts : [emptyPast]).map((past) => {
     const completed = { ...past };
-    for (const kind of kinds) {
+    for (const kind of recordLists) {
       const records = missing.filter(([key]) => key.startsWith(`${kind}/`)).map(([, record]) => record);
       const others = (past[kind] ?? []).filter(({ id }) => !records.some((record) => record.id === id));
       if (records.length > 0) completed[kind] = [...others, ...records];
@@ -104,7 +94,9 @@ async function versionOf(record: SyncRecord): Promise<string> {
 
 /** By kind and id. */
 export const recordsIn = (data: SyncData): Map<string, SyncRecord> =>
-  new Map(kinds.flatMap((kind) => (data[kind] ?? []).map((record) => [`${kind}/${record.id}`, record])));
+  new Map(
+    recordLists.flatMap((kind) => (data[kind] ?? []).map((record) => [`${kind}/${record.id}`, record])),
+  );
 
 /** Tells nothing of settings and of lists that early clients don't know. */
 export const emptyPast: SyncData = {

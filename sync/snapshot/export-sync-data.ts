@@ -22,15 +22,20 @@ export async function exportSyncData(): Promise<SyncData> {
   return (await openVelmoraDatabase()).transaction(readSyncData);
 }
 
-async function readSyncData(handle: DatabaseHandle): Promise<SyncData> {
-  const list = async (sql: string) => parseAll(await handle.all<PayloadRow>(sql));
+export interface StoredRow extends PayloadRow {
+  id: string;
+}
+
+/** Damaged records, if these are wanted, are left out and added there. */
+export async function readSyncData(handle: DatabaseHandle, damaged?: StoredRow[]): Promise<SyncData> {
+  const list = async (sql: string) => parseAll(await handle.all<StoredRow>(sql), damaged);
   const [hosts, secretsOfHosts, credentials, secretsOfCredentials, storedProxies, settings] =
     await Promise.all([
-      list('SELECT payload FROM hosts ORDER BY groupId, orderIndex, createdAt'),
+      list('SELECT id, payload FROM hosts ORDER BY groupId, orderIndex, createdAt'),
       readAllSecrets(handle, hostSecrets),
-      list('SELECT payload FROM credentials ORDER BY name COLLATE NOCASE, createdAt, id'),
+      list('SELECT id, payload FROM credentials ORDER BY name COLLATE NOCASE, createdAt, id'),
       readAllSecrets(handle, credentialSecrets),
-      list('SELECT payload FROM network_proxies ORDER BY id'),
+      list('SELECT id, payload FROM network_proxies ORDER BY id'),
       getSharedSettingsForExport(handle),
     ]);
   const networkProxies = await Promise.all(
@@ -76,10 +81,10 @@ async function readSyncData(handle: DatabaseHandle): Promise<SyncData> {
       ...secretsOfCredentials.get(credential.id),
     })),
     hostGroups: await getJSONValue<SyncRecord[]>(handle, hostGroupsKey, []),
-    snippets: await list('SELECT payload FROM snippets ORDER BY groupId, orderIndex, createdAt'),
-    snippetGroups: await list('SELECT payload FROM snippet_groups ORDER BY orderIndex, createdAt'),
-    portForwards: await list('SELECT payload FROM port_forwards'),
-    terminalThemes: await list('SELECT payload FROM terminal_themes'),
+    snippets: await list('SELECT id, payload FROM snippets ORDER BY groupId, orderIndex, createdAt'),
+    snippetGroups: await list('SELECT id, payload FROM snippet_groups ORDER BY orderIndex, createdAt'),
+    portForwards: await list('SELECT id, payload FROM port_forwards'),
+    terminalThemes: await list('SELECT id, payload FROM terminal_themes'),
     sftpFavoritePaths: await getJSONValue<SyncRecord[]>(handle, sftpFavoritePathsKey, []),
     settings: settingsForSyncExport(settings),
     assetLogos: await getJSONValue<SyncAssetLogo[]>(handle, assetLogosKey, []),
@@ -95,13 +100,17 @@ async function getSharedSettingsForExport(handle: DatabaseHandle): Promise<Recor
 }
 
 /** A record that was left out would be deleted on every other device. */
-function parseAll(rows: PayloadRow[]): SyncRecord[] {
-  return rows.map(({ payload }) => {
+function parseAll(rows: StoredRow[], damaged?: StoredRow[]): SyncRecord[] {
+  return rows.flatMap((row) => {
     try {
-      return JSON.parse(payload);
+      return [JSON.parse(row.payload)];
     } catch {
       // The parser's message would quote the record.
-      throw new Error('A stored record is damaged.');
+      if (!damaged) throw new DamagedRecordError('A stored record is damaged.');
+      damaged.push(row);
+      return [];
     }
   });
 }
+
+export class DamagedRecordError extends Error {}

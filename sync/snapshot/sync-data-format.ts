@@ -5,6 +5,17 @@ import { isPlainRecord } from '#core/plain-record.ts';
 /** Later versions have the same lists, but no clients to consider that know no separate proxies. */
 const knownVersions: unknown[] = ['1', '2'];
 
+/** Their records have an id and a time. */
+export const recordLists = [
+  'hosts',
+  'credentials',
+  'networkProxies',
+  'snippets',
+  'snippetGroups',
+  'portForwards',
+  'terminalThemes',
+] as const;
+
 const requiredLists = [
   'hosts',
   'credentials',

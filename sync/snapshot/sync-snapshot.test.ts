@@ -15,6 +15,8 @@ import { createSnippetGroup } from '#core/snippets/snippet-group-store.host.ts';
 import { saveSnippet } from '#core/snippets/snippet-store.host.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { exportSyncData } from './export-sync-data.ts';
+import { mendRecords } from './mend-records.ts';
+import { mendedRecords } from './mended-records.ts';
 import { replaceSyncData } from './replace-sync-data.ts';
 import { requireSoundRecords } from './sound-records.ts';
 import { isSyncDataEmpty, parseSyncData } from './sync-data-format.ts';
@@ -155,8 +157,11 @@ test('a damaged record ends the export, so that no other device deletes it', asy
   ]) {
     await database.run(`INSERT INTO ${table} (${columns}) VALUES (${values})`);
     await expect(exportSyncData()).rejects.toThrow('A stored record is damaged.');
-    await database.run(`DELETE FROM ${table} WHERE id = 'x'`);
+    // One that was never synced is gone.
+    await mendRecords(undefined);
+    await exportSyncData();
   }
+  expect(mendedRecords.get()).toEqual(['x', 'x']);
 });
 
 test('settings of a device neither leave it nor are overwritten', async () => {

@@ -7,4 +7,6 @@ export interface PageNotes {
   read(kind: string): Promise<[id: string, note: unknown][]>;
   /** Null forgets it. */
   write(kind: string, id: string, note: unknown): Promise<void>;
+  /** Seals what a page takes along to the next one, past the host. 32 bytes as hexadecimal digits. */
+  key(): Promise<string>;
 }

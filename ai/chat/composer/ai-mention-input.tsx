@@ -93,6 +93,7 @@ export function AIMentionInput({ disabled, ref }: AIMentionInputProps) {
         className={classNames(styles.field, isEditing && styles.tall)}
         aria-label={t('mentionInput.inputLabel')}
         placeholder={t(hasContext ? 'mentionInput.placeholder' : 'mentionInput.terminalPlaceholder')}
+        autoComplete="off"
         // For browsers that don't know "field-sizing".
         rows={draft.text.split('\n', 5).length}
         // biome-ignore lint/a11y/noAutofocus: the user has just asked to change this text.

@@ -6,6 +6,7 @@ import type { Database } from '#contract/platform/database.ts';
 import { readOfficialAccount } from '#core/account/official-account-record.ts';
 import { loadCloudSyncConfig } from '#core/cloud-sync/cloud-sync-config-record.ts';
 import { readSyncPassphrase } from '#core/cloud-sync/sync-passphrase.ts';
+import { getHostInternal } from '#core/hosts/host-records.ts';
 import { getNetworkProxyInternal } from '#core/network-proxies/network-proxy-records.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { initializeDatabase } from './initialize-database.ts';
@@ -23,12 +24,12 @@ afterEach(() => host.remove());
 
 async function openOldFile(version: number, content: string): Promise<Database> {
   const file = new DatabaseSync(join(host.folder, 'velmora-v1.db'));
-  const oldSchema = schema.replace('  otpSecret TEXT,\n', '');
+  const oldSchema = schema.replace(/ {2}(otpSecret|startupCommand|environment) TEXT,\n/g, '');
   file.exec(`${oldSchema} ${content} PRAGMA user_version = ${version};`);
   file.close();
   const database = await host.open();
   await initializeDatabase(database);
-  expect(await database.first('PRAGMA user_version')).toEqual({ user_version: Math.max(version, 5) });
+  expect(await database.first('PRAGMA user_version')).toEqual({ user_version: 6 });
   return database;
 }
 
@@ -63,9 +64,10 @@ test('a new file is not taken for an old one', async () => {
 
 test('an old file keeps the secrets in clear, and seals them', async () => {
   const told = vi.spyOn(console, 'warn').mockReturnValue();
+  const tokens = { startupCommand: 'login token-1', environment: { KEY: 'token-2' } };
   const database = await openOldFile(
     3,
-    `${insertHost('kept', {}, `'plain:v1:hunter2', 'encrypted'`)}
+    `${insertHost('kept', tokens, `'plain:v1:hunter2', 'encrypted'`)}
      ${insertHost('lost', {}, `'encrypted', NULL`)}
      INSERT INTO credentials VALUES ('key', 'key', 'root', 'privateKey', 1, 2, '{"id":"key"}');
      INSERT INTO credential_secrets VALUES ('key', NULL, 'plain:v1:BEGIN KEY', '', 2);
@@ -90,7 +92,8 @@ test('an old file keeps the secrets in clear, and seals them', async () => {
   });
   expect(told.mock.calls).toEqual([[expect.stringContaining('cleared 4 obsolete')]]);
   told.mockRestore();
-  expect(await readSecrets(database, hostSecrets, 'kept')).toEqual({ password: 'hunter2' });
+  expect(await readSecrets(database, hostSecrets, 'kept')).toMatchObject({ password: 'hunter2' });
+  expect(await getHostInternal(database, 'kept')).toMatchObject(tokens);
   expect(await readSecrets(database, hostSecrets, 'lost')).toEqual({});
   expect(await readSecrets(database, credentialSecrets, 'key')).toEqual({ privateKey: 'BEGIN KEY' });
   expect(await getJSONValue(database, 'cloud_sync_config_v4', null)).toEqual({
@@ -110,7 +113,9 @@ test('an old file keeps the secrets in clear, and seals them', async () => {
   expect(await readOfficialAccount(database)).toEqual(account);
 
   const bytes = readdirSync(host.folder).map((name) => readFileSync(join(host.folder, name), 'latin1'));
-  expect(bytes.join('')).not.toMatch(/hunter2|BEGIN KEY|key of s3|sync me|access-1|refresh-1|id-1/);
+  expect(bytes.join('')).not.toMatch(
+    /hunter2|token-1|token-2|BEGIN KEY|key of s3|sync me|access-1|refresh-1|id-1/,
+  );
 });
 
 test('secrets in clear stay readable until there is a key to seal them with', async () => {

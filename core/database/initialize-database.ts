@@ -1,8 +1,14 @@
 import type { Database } from '#contract/platform/database.ts';
 import { getJSONValue } from './json-values.ts';
 import { migrateNetworkProxies } from './migrations/network-proxy-migration.ts';
-import { nonePlaintextKey, sealPlaintextSecrets } from './migrations/seal-plaintext-secrets.ts';
+import { movePrivateSettings } from './migrations/private-settings-migration.ts';
+import {
+  nonePlaintextKey,
+  noteLeftovers,
+  sealPlaintextSecrets,
+} from './migrations/seal-plaintext-secrets.ts';
 import { migrateLocalStorageToPlaintext } from './migrations/secret-migration.ts';
+import { hostSecrets } from './record-secrets.ts';
 import { schema } from './schema.ts';
 
 /** Brings a file of any age up to date. A step that fails is rolled back and runs again at the next opening. */
@@ -15,9 +21,9 @@ export async function initializeDatabase(database: Database): Promise<void> {
     getJSONValue(database, nonePlaintextKey, false),
   ]);
   const version = row?.user_version ?? 0;
-  if (!columns.some(({ name }) => name === 'otpSecret')) {
-    await database.script('ALTER TABLE host_secrets ADD COLUMN otpSecret TEXT');
-  }
+  for (const field of hostSecrets.fields)
+    if (!columns.some(({ name }) => name === field))
+      await database.script(`ALTER TABLE host_secrets ADD COLUMN ${field} TEXT`);
   if (version < 4) {
     await database.transaction(async (handle) => {
       await migrateLocalStorageToPlaintext(handle, version);
@@ -30,5 +36,13 @@ export async function initializeDatabase(database: Database): Promise<void> {
       await handle.script('PRAGMA user_version = 5');
     });
   }
-  if (!hasNoPlaintext) await sealPlaintextSecrets(database);
+  if (version < 6) {
+    await database.transaction(async (handle) => {
+      await movePrivateSettings(handle);
+      // What was deleted before has left its traces in the file, too.
+      await noteLeftovers(handle);
+      await handle.script('PRAGMA user_version = 6');
+    });
+  }
+  if (!hasNoPlaintext || version < 6) await sealPlaintextSecrets(database);
 }

@@ -18,10 +18,12 @@ export type SecretChanges<Field extends string> = { [Name in Field]?: string | u
 
 export type Secrets<Field extends string> = { [Name in Field]?: string };
 
-export const hostSecrets: SecretTable<'password' | 'proxyPassword' | 'otpSecret'> = {
+export const hostSecrets: SecretTable<
+  'password' | 'proxyPassword' | 'otpSecret' | 'startupCommand' | 'environment'
+> = {
   name: 'host_secrets',
   idColumn: 'hostId',
-  fields: ['password', 'proxyPassword', 'otpSecret'],
+  fields: ['password', 'proxyPassword', 'otpSecret', 'startupCommand', 'environment'],
 };
 
 export const credentialSecrets: SecretTable<'password' | 'privateKey' | 'passphrase'> = {

@@ -25,6 +25,8 @@ CREATE TABLE IF NOT EXISTS host_secrets (
   password TEXT,
   proxyPassword TEXT,
   otpSecret TEXT,
+  startupCommand TEXT,
+  environment TEXT,
   updatedAt INTEGER NOT NULL
 );
 

@@ -2,6 +2,7 @@ import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { type PayloadRow, parsePayload, parsePayloads } from '#core/database/payload.ts';
 import { writeRecord } from '#core/database/write-record.ts';
 import type { Host, HostOptions, Optional } from './host.ts';
+import { readPrivateTexts, withPrivateTexts } from './private-settings.ts';
 
 /** As stored: what other clients left out is missing, and what newer ones have added is there. */
 export type StoredHost = Pick<Host, AlwaysStored> & Optional<Omit<Host, AlwaysStored>>;
@@ -46,7 +47,7 @@ export async function readStoredHost(handle: DatabaseHandle, id: string): Promis
 
 export async function getHostInternal(handle: DatabaseHandle, id: string): Promise<Host | null> {
   const stored = await readStoredHost(handle, id);
-  return stored && parseHost(stored);
+  return stored && parseHost(withPrivateTexts(stored, await readPrivateTexts(handle, id)));
 }
 
 export async function listHostsInternal(handle: DatabaseHandle): Promise<Host[]> {

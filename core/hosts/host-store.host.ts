@@ -7,6 +7,7 @@ import {
   hostSecrets,
   readSecrets,
   type SecretChanges,
+  type SecretTable,
   secretsToCompare,
   writeSecrets,
 } from '#core/database/record-secrets.ts';
@@ -28,9 +29,10 @@ import {
   writeStoredHost,
 } from './host-records.ts';
 import { mergeHost } from './merge-host.ts';
+import { privateTexts, readPrivateTexts, withPrivateTexts } from './private-settings.ts';
 import { deleteSFTPFavoritesOf } from './sftp-favorite-records.ts';
 
-/** By group, then by position in it. */
+/** By group, then by position in it. Without their startup commands and environments. */
 export async function listHosts(): Promise<Host[]> {
   return listHostsInternal(await openVelmoraDatabase());
 }
@@ -40,7 +42,7 @@ export async function getHost(id: string): Promise<Host | null> {
 }
 
 export async function getHostSecrets(id: string): Promise<HostSecrets> {
-  return readSecrets(await openVelmoraDatabase(), hostSecrets, id);
+  return readSecrets(await openVelmoraDatabase(), loginSecrets, id);
 }
 
 /** How many hosts have this one on their way. */
@@ -56,6 +58,12 @@ export async function countWhatNeedsHost(id: string): Promise<{ hosts: number; f
   return row ?? { hosts: 0, forwards: 0 };
 }
 
+/** Those that a form reads apart, and only changes when somebody types them. */
+const loginSecrets: SecretTable<keyof HostSecrets> = {
+  ...hostSecrets,
+  fields: ['password', 'proxyPassword', 'otpSecret'],
+};
+
 const togetherInHost: FieldGroup<HostInput>[] = [['connectMode', 'proxyId', 'jumpHostIds']];
 
 /** Creates a host, or changes the one with the input's id. For `opened` see `mergeEdit`. */
@@ -64,9 +72,9 @@ export const saveHost = localDataMutation(
     const stored = given.id ? await readStoredHost(handle, given.id) : null;
     // One of a newer client's policies stays.
     const current = stored && {
-      ...parseHost(stored),
+      ...parseHost(withPrivateTexts(stored, await readPrivateTexts(handle, stored.id))),
       aiCommandPolicy: stored.aiCommandPolicy ?? hostDefaults.aiCommandPolicy,
-      ...(await secretsToCompare(handle, hostSecrets, stored.id, given, opened)),
+      ...(await secretsToCompare(handle, loginSecrets, stored.id, given, opened)),
     };
     const input = mergeEdit(current, opened, given, togetherInHost);
     const customId = normalizeCustomId(input.customId ?? stored?.customId);
@@ -84,7 +92,7 @@ export const saveHost = localDataMutation(
     await writeStoredHost(handle, host);
     await writeSecrets(handle, hostSecrets, host.id, secretChanges(input), host.updatedAt);
     await deleteEmptySecrets(handle, hostSecrets, host.id);
-    return parseHost(host);
+    return parseHost(withPrivateTexts(host, await readPrivateTexts(handle, host.id)));
   },
 );
 
@@ -124,7 +132,12 @@ async function requireProxy(
 }
 
 /** A host with a saved credential keeps its own password for the day it is used again. */
-function secretChanges({ authMode, password, otpSecret }: HostInput): SecretChanges<keyof HostSecrets> {
-  const passwords = { manual: password, passwordless: '', credential: undefined };
-  return { password: passwords[authMode], otpSecret: otpSecret?.trim(), proxyPassword: '' };
+function secretChanges(input: HostInput): SecretChanges<(typeof hostSecrets.fields)[number]> {
+  const passwords = { manual: input.password, passwordless: '', credential: undefined };
+  return {
+    password: passwords[input.authMode],
+    otpSecret: input.otpSecret?.trim(),
+    proxyPassword: '',
+    ...privateTexts({ ...input, startupCommand: input.startupCommand?.trim() }),
+  };
 }

@@ -7,6 +7,8 @@ const newHost = { ...hostDefaults, aiCommandExecution: 'default', sftpCwdTrackin
 const neverInRecord = [
   'password',
   'otpSecret',
+  'startupCommand',
+  'environment',
   'groupName',
   'proxyType',
   'proxyAddress',

@@ -3,13 +3,19 @@ import { hostSecrets, type Secrets } from '#core/database/record-secrets.ts';
 import { replaceSecretRecords } from '#core/database/replace-records.ts';
 import type { HostSecrets } from './host.ts';
 import { type StoredHost, writeStoredHost } from './host-records.ts';
+import { privateTexts } from './private-settings.ts';
 
 /** As a host travels inside the encrypted sync data: with its secrets in clear. */
 export type SyncedHost = StoredHost & HostSecrets;
 
-function splitSyncedHostSecrets(synced: SyncedHost): { host: StoredHost; secrets: HostSecrets } {
-  const { password, proxyPassword, otpSecret, ...host } = synced;
-  return { host, secrets: { password, proxyPassword, otpSecret } };
+/** What the host's secrets hold, and the record that is stored beside them. */
+export function splitSyncedHost({ password, proxyPassword, otpSecret, ...record }: SyncedHost) {
+  const texts = privateTexts(record);
+  // An empty one stays, in whatever way another client has written it.
+  if (texts.startupCommand) delete record.startupCommand;
+  if (texts.environment) delete record.environment;
+  const secrets = { password, proxyPassword, otpSecret, ...texts };
+  return { record, secrets: secrets as Secrets<(typeof hostSecrets.fields)[number]> };
 }
 
 /** Part of the transaction that applies synced data. The caller migrates the proxies inside the hosts next. */
@@ -18,10 +24,7 @@ export const replaceHosts = (handle: DatabaseHandle, hosts: SyncedHost[]): Promi
     handle,
     'hosts',
     hostSecrets,
-    hosts.map((synced) => {
-      const { host: record, secrets } = splitSyncedHostSecrets(synced);
-      return { record, secrets: secrets as Secrets<keyof HostSecrets> };
-    }),
+    hosts.map(splitSyncedHost),
     writeStoredHost,
     'those with secrets',
   );

@@ -25,8 +25,12 @@ export class SQLiteConnection {
     closeSync(openSync(file, 'a', 0o600));
     this.database = new DatabaseSync(file, { enableForeignKeyConstraints: true, timeout: 1_000 });
     try {
-      // "Full" waits for the disk at each commit, so that not even a power cut takes back what was saved.
-      this.database.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; ${schema}`);
+      // "Full" waits for the disk at each commit, so that not even a power cut takes back what was saved. What is deleted
+      // goes from the file too, and with the start from the log that a killed app has left.
+      this.database.exec(
+        `PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA secure_delete = ON;
+         PRAGMA wal_checkpoint(TRUNCATE); ${schema}`,
+      );
     } catch (error) {
       this.database.close();
       throw new Error(`${file}: ${(error as Error).message}`);

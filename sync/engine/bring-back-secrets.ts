@@ -4,6 +4,7 @@ import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { credentialSecrets, hostSecrets, secretName } from '#core/database/record-secrets.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { type SyncedHost, splitSyncedHost } from '#core/hosts/synced-hosts.ts';
 import { notifyCloudSyncDataApplied } from '#core/local-data/local-change-events.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { passwordName } from '#core/network-proxies/network-proxy-records.ts';
@@ -41,8 +42,10 @@ export async function bringBackSecrets(
 function secretsIn({ hosts, credentials, networkProxies = [], settings }: SyncData): Map<string, string> {
   const secrets = new Map<string, string>();
   const add = (name: string, secret: unknown) => secrets.set(name, String(secret ?? ''));
-  for (const host of hosts)
-    for (const field of hostSecrets.fields) add(secretName(hostSecrets, host.id, field), host[field]);
+  for (const host of hosts) {
+    const held = splitSyncedHost(host as unknown as SyncedHost).secrets;
+    for (const field of hostSecrets.fields) add(secretName(hostSecrets, host.id, field), held[field]);
+  }
   for (const credential of credentials)
     for (const field of credentialSecrets.fields)
       add(secretName(credentialSecrets, credential.id, field), credential[field]);

@@ -5,6 +5,7 @@ import { getJSONValue } from '#core/database/json-values.ts';
 import type { PayloadRow } from '#core/database/payload.ts';
 import { credentialSecrets, hostSecrets, readAllSecrets } from '#core/database/record-secrets.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { withPrivateTexts } from '#core/hosts/private-settings.ts';
 import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorite-records.ts';
 import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
 import { type StoredProxy, withProxyPassword } from '#core/network-proxies/network-proxy-records.ts';
@@ -60,10 +61,10 @@ export async function readSyncData(handle: DatabaseHandle, damaged?: StoredRow[]
     ),
     exportedAt: Date.now(),
     hosts: hosts.map((host) => {
-      const { password, otpSecret } = secretsOfHosts.get(host.id) ?? {};
+      const { password, otpSecret, ...texts } = secretsOfHosts.get(host.id) ?? {};
       const proxy = proxies.get(String(host.proxyId));
       return {
-        ...host,
+        ...withPrivateTexts(host, texts),
         ...(password && { password }),
         ...(otpSecret && { otpSecret }),
         // For clients that know no separate proxies.

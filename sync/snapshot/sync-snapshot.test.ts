@@ -72,6 +72,8 @@ test('the whole library comes back from its snapshot, with every secret', async 
     authMode: 'manual',
     password: 'SECRET-host',
     otpSecret: 'SECRETOTP',
+    startupCommand: 'SECRET-command',
+    environment: { TOKEN: 'SECRET-environment' },
     connectMode: 'proxy',
     proxyId: proxy.id,
     groupId: group.id,
@@ -101,7 +103,8 @@ test('the whole library comes back from its snapshot, with every secret', async 
   const wordy = { id: 'h', remark: 'x'.repeat(1_000_000) };
   expect(() => requireSoundRecords({ ...data, hosts: [wordy] })).toThrow('errors:sync.unsoundRecord');
   const text = JSON.stringify(data);
-  for (const secret of ['proxy', 'credential', 'host', 'ai']) expect(text).toContain(`SECRET-${secret}`);
+  for (const secret of ['proxy', 'credential', 'host', 'ai', 'command', 'environment'])
+    expect(text).toContain(`SECRET-${secret}`);
   expect(data.hosts.find(({ name }) => name === 'web')).toMatchObject({
     proxyAddress: 'p.example',
     proxyPassword: 'SECRET-proxy',

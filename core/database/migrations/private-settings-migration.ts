@@ -1,0 +1,15 @@
+import type { DatabaseHandle } from '#contract/platform/database.ts';
+
+/** Before version 6 startup commands and environments stood in the records, in clear. They are sealed next. */
+export async function movePrivateSettings(handle: DatabaseHandle): Promise<void> {
+  await handle.script(`
+    INSERT INTO host_secrets (hostId, startupCommand, environment, updatedAt)
+    SELECT id, 'plain:v1:' || nullif(payload ->> '$.startupCommand', ''),
+      'plain:v1:' || nullif(payload -> '$.environment', '{}'), updatedAt
+    FROM hosts WHERE ${holdsPrivateSettings}
+    ON CONFLICT DO UPDATE SET startupCommand = excluded.startupCommand, environment = excluded.environment;
+    UPDATE hosts SET payload = json_remove(payload, '$.startupCommand', '$.environment') WHERE ${holdsPrivateSettings};
+  `);
+}
+
+const holdsPrivateSettings = `json_valid(payload) AND (payload ->> '$.startupCommand' <> '' OR payload -> '$.environment' <> '{}')`;

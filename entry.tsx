@@ -94,10 +94,7 @@ async function start() {
   });
   installBastions(
     activeBastionFinder((profileId, asset, options) =>
-      sshSessionManager.openZorvaneSession(profileId, asset, undefined, undefined, {
-        ...options,
-        reuseExisting: false,
-      }),
+      sshSessionManager.openZorvaneSession(profileId, asset, options),
     ),
   );
   sshSessionManager.start();

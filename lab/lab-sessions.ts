@@ -78,7 +78,7 @@ export async function startLabSessions(reconnectDelays?: number[]): Promise<LabS
       }),
     async connect(changes, options) {
       const host = await sessions.addHost({ password: 'pw-1', ...changes });
-      const id = manager.openHostSession(host.id, undefined, undefined, options);
+      const id = manager.openHostSession(host.id, options);
       await sessions.until(id, ({ pendingHostKey, status }) => pendingHostKey || status === 'connected');
       await manager.acceptHostKey(id, sessions.askedBy(id));
       await sessions.until(id, ({ status }) => status === 'connected');

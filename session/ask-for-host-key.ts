@@ -21,14 +21,7 @@ async function ask(hostId: string, signal: AbortSignal): Promise<void> {
     if (isWaiting) assistantHostKey.set(id);
     else if (session?.status !== 'connecting' || assistantHostKey.get()) decided.resolve();
   };
-  hostSessions.begin(id, {
-    purpose: 'sftp',
-    protocol: 'ssh',
-    hostId,
-    target: { kind: 'shell' },
-    cols: 80,
-    rows: 24,
-  });
+  hostSessions.begin(id, { purpose: 'sftp', protocol: 'ssh', hostId });
   // A new page would end it soon.
   const release = hostSessions.acquireSFTPWorkLease(id);
   const unlisten = hostSessions.subscribeStore(look);

@@ -35,7 +35,7 @@ export function createFileSessions(
   function endIfIdle(id: string, isWanted: (transfer: SFTPTransfer) => boolean): void {
     if (leases.has(id) || hasTransfers(id, isWanted)) return;
     leaving.delete(id);
-    // It may have become a terminal meanwhile.
+    // The files of a terminal go over its own session.
     if (sessions.get(id)?.purpose !== 'sftp') return;
     destroySession(id).catch((error) =>
       console.warn(`[SFTP] Failed to release session ${id}: ${translateError(error)}`),

@@ -1,5 +1,4 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
-import { initialTerminalSize } from '#contract/terminal-size.ts';
 import { saveHost } from '#core/hosts/host-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
@@ -18,14 +17,7 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
 
   test('end with the passwords typed for them when no page comes any more', async () => {
     const { id: hostId } = await sessions.addHost();
-    const open = () =>
-      hostSessions.begin('s', {
-        hostId,
-        purpose: 'terminal',
-        protocol: 'ssh',
-        target: { kind: 'shell' },
-        ...initialTerminalSize,
-      });
+    const open = () => hostSessions.begin('s', { hostId, purpose: 'terminal', protocol: 'ssh' });
     const shows = (record: object) =>
       vi.waitFor(() => expect(sessionsState.get()).toMatchObject([record]), 10_000);
     open();
@@ -49,13 +41,7 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
 
   test('type the password of a host only on the server that it is for', async () => {
     const host = await sessions.addHost({ password: 'pw-1' });
-    const wanted = {
-      hostId: host.id,
-      purpose: 'terminal',
-      protocol: 'ssh',
-      target: { kind: 'shell' },
-    } as const;
-    hostSessions.begin('p', { ...wanted, ...initialTerminalSize });
+    hostSessions.begin('p', { hostId: host.id, purpose: 'terminal', protocol: 'ssh' });
     await vi.waitFor(() => expect(hostSessions.getSession('p')?.status).toBe('connected'), 10_000);
     expect(await hasSavedPassword('p')).toBe(true);
     await saveHost({ ...host, address: 'elsewhere.example', password: 'another' });

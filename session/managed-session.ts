@@ -1,5 +1,6 @@
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import type { SessionLatency as MeasuredLatency, Questions, SessionClosed } from '#contract/ssh/session.ts';
+import { initialTerminalSize } from '#contract/terminal-size.ts';
 import type { Host } from '#core/hosts/host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import type { SSHHostKeyDetails } from './engine-client/connect-errors.ts';
@@ -124,10 +125,7 @@ export const isDown = (session: ManagedSSHSession): boolean =>
   session.status === 'disconnected' || hasFailed(session);
 
 /** What is known of a session before it exists. */
-export type WantedSession = Pick<
-  ManagedSSHSession,
-  'purpose' | 'hostId' | 'protocol' | 'target' | 'cols' | 'rows'
-> &
+export type WantedSession = Pick<ManagedSSHSession, 'purpose' | 'hostId' | 'protocol'> &
   Partial<Pick<ManagedSSHSession, 'host' | 'zorvaneTarget'>>;
 
 export function newSession(id: string, wanted: WantedSession): ManagedSSHSession {
@@ -136,6 +134,8 @@ export function newSession(id: string, wanted: WantedSession): ManagedSSHSession
     ...noConnection,
     id,
     host: null,
+    target: { kind: 'shell' },
+    ...initialTerminalSize,
     status: 'connecting',
     createdAt: now,
     updatedAt: now,

@@ -176,7 +176,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
     return session.id;
   }
 
-  const options = { purpose: 'port-forward', reuseExisting: false } as const;
+  const options = { purpose: 'port-forward' } as const;
 
   return {
     /** The session for all forwards of a saved host. Gives its id at once. */
@@ -184,14 +184,14 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       const host = await getHost(hostId);
       return reuseOrOpen(
         (session) => host !== null && leadsToHost(session, host),
-        () => manager.openHostSession(hostId, undefined, undefined, options),
+        () => manager.openHostSession(hostId, options),
       );
     },
 
     openZorvanePortForwardSession: async (profileId: string, asset: ZorvaneAsset): Promise<string> =>
       reuseOrOpen(
         ({ hostId }) => hostId === zorvaneAssetHostId(profileId, asset.id),
-        () => manager.openZorvaneSession(profileId, asset, undefined, undefined, options),
+        () => manager.openZorvaneSession(profileId, asset, options),
       ),
 
     /** Until the answer is called, the session stays though it has no forward yet. */

@@ -193,9 +193,8 @@ export class SessionConnector {
     if (end) this.closed(id, end);
     const session = this.store.get(id);
     if (session?.nativeSessionId !== connectionId) return;
-    const { cols, rows, purpose } = session;
-    // A session that has become a terminal meanwhile gets its shell by this.
-    if (cols !== asked.cols || rows !== asked.rows || purpose !== asked.purpose) {
+    const { cols, rows } = session;
+    if (cols !== asked.cols || rows !== asked.rows) {
       // A failure stands in the terminal.
       this.resizeConnection(id, connectionId, session).catch(() => {});
     }

@@ -1,18 +1,15 @@
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
-import { initialTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
 import type { SFTPFavoriteScope } from '#core/hosts/sftp-favorite-records.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import { type ListedHost, leadsToHost } from './leads-to-host.ts';
-import type { ManagedSSHSession, SessionTarget, WantedSession } from './managed-session.ts';
+import type { ManagedSSHSession, WantedSession } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
 
 export interface OpenSessionOptions {
   purpose?: SessionPurpose;
   protocol?: ManagedSSHSession['protocol'];
-  /** False: one more session to the same host. */
-  reuseExisting?: boolean;
   /** For a new session that takes the place of one that is gone. */
   id?: string;
 }
@@ -25,7 +22,7 @@ export abstract class SessionDirectory {
     this.store = store;
   }
 
-  /** Opens this session. When there is one with this id, it goes on with that. */
+  /** Opens this session, unless there is one with this id. */
   protected abstract begin(id: string, wanted: WantedSession): void;
 
   readonly subscribeStore: SessionStore['subscribe'] = (listener) => this.store.subscribe(listener);
@@ -71,43 +68,27 @@ export abstract class SessionDirectory {
     return `zorvane:${encodeURIComponent(profileId)}/${encodeURIComponent(asset.id)}`;
   }
 
-  /** Gives the session's id at once; how its connection gets on stands in the record. */
-  openHostSession(
-    hostId: string,
-    size: TerminalSize = initialTerminalSize,
-    target: SessionTarget = { kind: 'shell' },
-    { protocol = 'ssh', ...options }: OpenSessionOptions = {},
-  ): string {
-    return this.open({ hostId, protocol, target, ...size }, options);
+  /** Gives the new session's id at once; how its connection gets on stands in the record. */
+  openHostSession(hostId: string, { protocol = 'ssh', ...options }: OpenSessionOptions = {}): string {
+    return this.open({ hostId, protocol }, options);
   }
 
   /** As `openHostSession`, for an asset behind a bastion. The user may have to approve the access in the browser. */
   openZorvaneSession(
     profileId: string,
     asset: ZorvaneAsset,
-    size: TerminalSize = initialTerminalSize,
-    target: SessionTarget = { kind: 'shell' },
     options: Omit<OpenSessionOptions, 'protocol'> = {},
   ): string {
     const hostId = zorvaneAssetHostId(profileId, asset.id);
     const host = zorvaneAssetHost(profileId, asset);
     const zorvaneTarget = { profileId, asset };
-    return this.open({ hostId, protocol: 'ssh', target, ...size, host, zorvaneTarget }, options);
+    return this.open({ hostId, protocol: 'ssh', host, zorvaneTarget }, options);
   }
 
   private open(
     wanted: Omit<WantedSession, 'purpose'>,
-    { purpose = 'terminal', reuseExisting = true, id: newId = createVelmoraId() }: OpenSessionOptions,
+    { purpose = 'terminal', id = createVelmoraId() }: OpenSessionOptions,
   ): string {
-    const existing =
-      reuseExisting &&
-      this.mostRecent(
-        (each) =>
-          each.hostId === wanted.hostId &&
-          each.protocol === wanted.protocol &&
-          reuseKey(each.target) === reuseKey(wanted.target),
-      );
-    const id = existing ? existing.id : newId;
     this.begin(id, { ...wanted, purpose });
     return id;
   }
@@ -122,6 +103,3 @@ export abstract class SessionDirectory {
     );
   }
 }
-
-const reuseKey = (target: SessionTarget) =>
-  target.kind === 'tmux' ? `tmux:${target.remoteSessionName}` : target.kind;

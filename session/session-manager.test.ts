@@ -47,8 +47,8 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
 
     await sessions.disconnect(id);
     expect(manager.getSession(id)).toMatchObject({ status: 'disconnected', closeReason: 'user-disconnect' });
-    expect(manager.openHostSession(host.id)).toBe(id);
-    await sessions.until(id, isConnected);
+    await manager.retry(id);
+    expect(manager.getSession(id)?.status).toBe('connected');
   });
 
   test('blames nobody when a host without a password wants one', async () => {
@@ -155,26 +155,13 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     expect((await listSessionHistories())[0]).toMatchObject({ title: 'seen' });
   });
 
-  test('shares a connection between those who may, and finds the terminal to return to', async () => {
-    const forwards = await sessions.connect(
-      { startupCommand: 'echo "started"-up' },
-      { purpose: 'port-forward' },
-    );
-    const { hostId } = manager.getSession(forwards) as ManagedSSHSession;
-    expect(manager.openHostSession(hostId, { cols: 100, rows: 30 })).toBe(forwards);
-    expect(manager.getSession(forwards)).toMatchObject({
-      purpose: 'terminal',
-      status: 'connected',
-      cols: 100,
-    });
-    await vi.waitFor(() => expect(sessions.terminals.readRecent(forwards, 5)).toContain('started-up'));
-
+  test('finds the terminal to return to', async () => {
+    const first = await sessions.connect();
     const elsewhere = await sessions.connect();
-    const second = manager.openHostSession(hostId, undefined, undefined, { reuseExisting: false });
-    expect(second).not.toBe(forwards);
+    const second = manager.openHostSession((manager.getSession(first) as ManagedSSHSession).hostId);
     manager.markFocused(elsewhere);
-    expect(manager.getPreferredReturnSession(second)?.id).toBe(forwards);
-    await sessions.disconnect(forwards);
+    expect(manager.getPreferredReturnSession(second)?.id).toBe(first);
+    await sessions.disconnect(first);
     expect(manager.getPreferredReturnSession(second)?.id).toBe(elsewhere);
   });
 

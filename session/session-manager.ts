@@ -42,11 +42,7 @@ export class SSHSessionManager extends SessionDirectory {
   }
 
   begin(id: string, wanted: WantedSession): void {
-    const existing = this.store.get(id);
-    if (existing) {
-      void this.reuse(existing, wanted);
-      return;
-    }
+    if (this.store.get(id)) return;
     this.store.add(newSession(id, wanted));
     void this.connector.connect(id);
   }
@@ -146,23 +142,6 @@ export class SSHSessionManager extends SessionDirectory {
     this.connector.forgetLogin(id);
     // Without a host there is nothing to forget.
     await this.client.forgetScreen(id).catch(() => {});
-  }
-
-  private async reuse(session: ManagedSSHSession, { purpose, cols, rows }: WantedSession): Promise<void> {
-    const { id, status, host, nativeSessionId } = session;
-    const becomesTerminal = purpose === 'terminal' && session.purpose !== 'terminal';
-    if (becomesTerminal) this.store.update(id, { purpose });
-    // A failure stands in the terminal.
-    const resized = this.resize(id, cols, rows).catch(() => {});
-    if (status === 'failed' || status === 'disconnected')
-      return this.connector.connect(id, { followsHost: true });
-    if (!becomesTerminal || !nativeSessionId || session.protocol !== 'ssh') return;
-    await resized;
-    // Its shell opens once it is given a size.
-    await this.connector.resizeConnection(id, nativeSessionId, { cols, rows }).catch(() => {});
-    const command = host?.startupCommand?.trim();
-    if (!command) return;
-    await this.write(id, `${command}\n`).catch((error) => this.connector.showLine(id, translateError(error)));
   }
 
   /** Connects again with what the user has typed, when that is what the session waits for. */

@@ -76,7 +76,7 @@ const questionOf = (hostId: string) => ({
 async function heldAttempt(hostId = 'host') {
   const answer = Promise.withResolvers<ConnectResult>();
   module.connect.mockReturnValueOnce(answer.promise);
-  const id = manager.openHostSession(hostId, undefined, undefined, { reuseExisting: false });
+  const id = manager.openHostSession(hostId);
   await vi.waitFor(() => expect(module.connect).toHaveBeenCalledOnce());
   const requestId = module.connect.mock.lastCall?.[0].connectionRequestId ?? '';
   return { id, requestId, answer: answer.resolve };

@@ -185,7 +185,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     clearTransfers();
   });
 
-  test('a session that the file browser has left ends after its work, unless it has become a terminal', async () => {
+  test('a session that the file browser has left ends after its work', async () => {
     const id = await openSession();
     const release = manager.acquireSFTPWorkLease(id);
     const { completion } = manager.startSFTPDownload(id, '~/note', local, 'note');
@@ -207,14 +207,6 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     manager.retainSFTPSession(failing);
     manager.releaseSFTPSessionWhenIdle(failing);
     expect(manager.getSession(failing)).toBeNull();
-
-    const reused = await openSession();
-    const finish = manager.acquireSFTPWorkLease(reused);
-    manager.releaseSFTPSessionWhenIdle(reused);
-    expect(manager.openHostSession(manager.getSession(reused)?.hostId ?? '')).toBe(reused);
-    finish();
-    manager.releaseSFTPSessionWhenIdle(reused);
-    expect(manager.getSession(reused)).toMatchObject({ purpose: 'terminal', status: 'connected' });
   });
 
   test.each([

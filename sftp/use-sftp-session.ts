@@ -37,8 +37,7 @@ export function useSFTPSession(
   const lostHostId = useState(session ? undefined : hostId)[0];
   useEffect(() => {
     if (!id || !lostHostId) return;
-    const options = { id, purpose: 'sftp', reuseExisting: false } as const;
-    sshSessionManager.openHostSession(lostHostId, undefined, undefined, options);
+    sshSessionManager.openHostSession(lostHostId, { id, purpose: 'sftp' });
   }, [id, lostHostId]);
 
   const isMissing = id !== null && session === null;

@@ -258,7 +258,6 @@ test.runIf(labWorksHere)('an asset opens through the instance, with a login for 
   await vi.waitFor(() => expect(asked()).toBeTruthy(), 10_000);
   await manager.acceptHostKey(id, asked());
   expect(manager.getSession(id)?.status).toBe('connected');
-  expect(manager.openZorvaneSession('p', await shop())).toBe(id);
   expect(manager.getSFTPFavoriteScope(id)).toBe('zorvane:p/shop');
   expect(await listSessionHistories()).toEqual([]);
   await manager.destroy(id);

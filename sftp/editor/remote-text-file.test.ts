@@ -42,7 +42,7 @@ describe.runIf(labWorksHere)('a text file on a server', () => {
 
   async function connect(port: number): Promise<string> {
     const host = await lab.addHost({ port, password: 'pw-1' });
-    const opened = sshSessionManager.openHostSession(host.id, undefined, undefined, { purpose: 'sftp' });
+    const opened = sshSessionManager.openHostSession(host.id, { purpose: 'sftp' });
     const asked = () => sshSessionManager.getSession(opened)?.pendingHostKey?.id ?? '';
     await vi.waitFor(() => expect(asked()).toBeTruthy(), 10_000);
     await sshSessionManager.acceptHostKey(opened, asked());

@@ -121,9 +121,7 @@ async function openHost(hostId: string): Promise<string | null> {
   if (last) void sshSessionManager.resume(last.id);
   if (last) return last.id;
   const protocol = host.protocol === 'telnet' ? 'telnet' : 'ssh';
-  // Never over the connection of a file browser or a port forward: leaving the shell would end them.
-  const options = { protocol, reuseExisting: false } as const;
-  return sshSessionManager.openHostSession(host.id, undefined, undefined, options);
+  return sshSessionManager.openHostSession(host.id, { protocol });
 }
 
 function stateOf({ pendingHostKey, status }: ManagedSSHSession): TerminalConnectionState {

@@ -111,9 +111,9 @@ async function start() {
     });
   addEventListener('error', ({ error, message }) => {
     // Only says that something changed its size twice in one frame; nothing has failed.
-    if (!message.startsWith('ResizeObserver loop')) recordUncaughtError(error ?? message, false);
+    if (!message.startsWith('ResizeObserver loop')) recordUncaughtError(error ?? message);
   });
-  addEventListener('unhandledrejection', ({ reason }) => recordUncaughtError(reason, false));
+  addEventListener('unhandledrejection', ({ reason }) => recordUncaughtError(reason));
   drawApp = () =>
     root.render(
       <StrictMode>

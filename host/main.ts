@@ -57,10 +57,10 @@ async function start(dataFolder: string, port: number): Promise<void> {
   }
   // Nor one that nobody has caught: it ends the session in whose work it happened.
   const { recordUncaughtError } = await import('#core/diagnostics/error-capture.ts');
-  process.on('unhandledRejection', (error) => recordUncaughtError(error, false));
+  process.on('unhandledRejection', recordUncaughtError);
   process.on('uncaughtException', (error) => {
     console.error('A failure was not caught.', error);
-    recordUncaughtError(error, false);
+    recordUncaughtError(error);
     endWorkBehind(error);
   });
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => end(host));

@@ -250,13 +250,6 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       await releasePortForwardSessionIfIdle(stopped.sessionId);
     },
 
-    async stopPortForwardsForSession(sessionId: string): Promise<void> {
-      await getVelmoraNativeModule().stopPortForwardsForSession(
-        sessions.requireConnectedSSHSession(sessionId),
-      );
-      abandonPortForwards(sessionId);
-    },
-
     releasePortForwardSessionIfIdle,
     givePortForwardsUp,
 

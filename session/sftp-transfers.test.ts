@@ -244,7 +244,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
 
   test('a restricted shell gives its files and no tools', async () => {
     const terminal = await sessions.connect({ restrictedShell: true });
-    await expect(manager.getProcessOverview(terminal, 'cpu', 'desc', '')).rejects.toThrow('Restricted shell');
+    await expect(manager.getProcessOverview(terminal, 'cpu', 'desc')).rejects.toThrow('Restricted shell');
     const files = await sessions.connect({ restrictedShell: true }, { purpose: 'sftp' });
     expect((await manager.listSFTPDirectory(files, '~')).entries).toContainEqual(
       expect.objectContaining({ name: 'note' }),

@@ -5,7 +5,6 @@ export interface PortForwardCalls {
   stopPortForward(forwardId: string): Promise<void>;
   /** The forwards of all sessions. */
   listPortForwards(): Promise<PortForwardRuntime[]>;
-  stopPortForwardsForSession(sessionId: string): Promise<void>;
 }
 
 /**

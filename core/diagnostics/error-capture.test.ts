@@ -40,8 +40,6 @@ test.each([
   [null, /^null$/],
   [{}, /^Unknown error$/],
 ])('what nobody has caught is written as it is: %s', (error, text) => {
-  recordUncaughtError(error, false);
-  recordUncaughtError(error, true);
-  expect(entries.map(([kind]) => kind)).toEqual(['js-error', 'js-fatal']);
-  expect(entries[0]?.[1]).toMatch(text);
+  recordUncaughtError(error);
+  expect(entries).toEqual([['js-error', expect.stringMatching(text)]]);
 });

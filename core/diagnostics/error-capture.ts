@@ -18,9 +18,9 @@ export function startErrorCapture(): void {
   });
 }
 
-/** For what nobody has caught. Fatal: the app can't go on. */
-export function recordUncaughtError(error: unknown, isFatal: boolean): void {
-  void recordJSDiagnostic(isFatal ? 'js-fatal' : 'js-error', errorText(error));
+/** For what nobody has caught. */
+export function recordUncaughtError(error: unknown): void {
+  void recordJSDiagnostic('js-error', errorText(error));
 }
 
 /** The error, then its cause, then the errors that it sums up. */

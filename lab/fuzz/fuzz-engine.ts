@@ -102,7 +102,7 @@ async function exercise({ engine }: Lab, id: string, random: Random): Promise<vo
     () => engine.getDockerOverview(id),
     () => engine.getSystemdOverview(id),
     () => engine.getSystemdServiceLogs(id, 'a.service', 10, false),
-    () => engine.getProcessOverview(id, 'cpu', 'desc', ''),
+    () => engine.getProcessOverview(id, 'cpu', 'desc'),
     () => engine.listTmuxSessions(id),
     () => engine.attachTmuxSession(id, '$1'),
     () => engine.startPortForward(id, forward),

@@ -35,7 +35,7 @@ describe.skipIf(!labWorksHere)("the server's tools", () => {
     const id = await open(port);
     const [tmux, processes, systemd, docker] = await Promise.all([
       engine.listTmuxSessions(id),
-      engine.getProcessOverview(id, 'cpu', 'desc', ''),
+      engine.getProcessOverview(id, 'cpu', 'desc'),
       engine.getSystemdOverview(id),
       engine.getDockerOverview(id),
     ]);

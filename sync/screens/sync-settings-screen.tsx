@@ -8,8 +8,6 @@ import { GroupedSection } from '#ui/controls/card.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
-import { navigation } from '#ui/navigation/navigation.ts';
-import { useParameters } from '#ui/navigation/screen.tsx';
 import { SyncConfiguredScreen } from './configured/sync-configured-screen.tsx';
 import { RemoveRow } from './remove-row.tsx';
 import { SyncEditScreen } from './setup/sync-edit-screen.tsx';
@@ -25,8 +23,7 @@ export function SyncSettingsScreen() {
   const { t } = useTranslation('sync');
   const { stored, reload } = useStoredSync();
   const isLocked = !useSyncExternalStore(isSyncUnlocked.listen, isSyncUnlocked.get);
-  const opensForm = useParameters<'/sync'>().mode === 'edit';
-  const [isEditing, setIsEditing] = useState(opensForm);
+  const [isEditing, setIsEditing] = useState(false);
   /** Stays until it is done: while it tries the first sync, a configuration is stored already. */
   const [isSettingUp, setIsSettingUp] = useState(false);
   const action = useSyncAction(reload);
@@ -69,7 +66,7 @@ export function SyncSettingsScreen() {
     );
   }
   if (isEditing) {
-    const close = () => (opensForm ? navigation.back() : setIsEditing(false));
+    const close = () => setIsEditing(false);
     return (
       <StoredRecordPage
         title={t('settings.editTitle')}

@@ -19,7 +19,6 @@ export interface TerminalSessionController {
   /** False for Telnet. */
   supportsSSHTools: boolean;
   canOpenSFTP: boolean;
-  sendData: (text: string) => void;
   retry: () => void;
   /** Leaves the screen and ends the session. */
   disconnect: () => void;

@@ -45,10 +45,6 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
   const supportsSSHTools = session?.protocol === 'ssh';
   const canOpenSFTP = canWrite && supportsSSHTools && !host?.restrictedShell;
 
-  // How these end stands in the session's record, or in its terminal.
-  const sendData = (text: string) => {
-    if (id && canWrite && text) sshSessionManager.write(id, text).catch(() => {});
-  };
   return {
     sessionId: id,
     managedSession: session,
@@ -62,7 +58,6 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
     canWrite,
     supportsSSHTools,
     canOpenSFTP,
-    sendData,
     retry() {
       if (id) sshSessionManager.retry(id).catch(() => {});
     },

@@ -29,7 +29,7 @@ export function ProcessesPanel({ session, interactions }: DockToolProps) {
   const { answer, error, isLoading, refresh } = usePolledAnswer({
     subject: canWrite ? sessionId : null,
     variant: `${sort} ${order}`,
-    read: () => sshSessionManager.getProcessOverview(sessionId, sort, order, ''),
+    read: () => sshSessionManager.getProcessOverview(sessionId, sort, order),
     pause,
   });
 

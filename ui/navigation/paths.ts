@@ -29,7 +29,7 @@ export const screenParameters = {
   '/snippet-group-form': ['groupId'],
   '/snippet-groups': [],
   '/snippets': [],
-  '/sync': ['mode'],
+  '/sync': [],
   '/terminal': ['sessionId', 'hostId', 'mode', 'overlay'],
   '/terminal-settings': [],
   '/zorvane': [],

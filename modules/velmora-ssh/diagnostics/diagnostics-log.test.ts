@@ -18,12 +18,12 @@ test('the log keeps the newest entries in their order, up to its size', async ()
   expect(await log.readDiagnostics()).toBe('');
   const filler = 'x'.repeat(16_000);
   for (let number = 0; number < 100; number++) {
-    void log.recordJSDiagnostic(number === 99 ? 'js-fatal' : 'js-error', `error ${number} ${filler}`);
+    void log.recordJSDiagnostic('js-error', `error ${number} ${filler}`);
   }
   const text = await createDiagnosticsLog(folder).readDiagnostics();
   const numbers = [...text.matchAll(/error (\d+)/g)].map(([, number]) => Number(number));
   expect(numbers).toEqual(Array.from(numbers, (_, index) => 100 - numbers.length + index));
-  expect(text).toMatch(/Z js-fatal\nerror 99/);
+  expect(text).toMatch(/Z js-error\nerror 99/);
   expect(text.length).toBeGreaterThan(500_000);
   expect(text.length).toBeLessThan(1_100_000);
   await log.clearDiagnostics();

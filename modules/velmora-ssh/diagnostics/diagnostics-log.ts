@@ -24,8 +24,8 @@ export function createDiagnosticsLog(folder: string): Omit<DiagnosticsCalls, 're
       const entry = `${new Date().toISOString()} ${kind}\n${masked}\n\n`;
       const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
       if (size + Buffer.byteLength(entry) > maxFileSize) renameSync(file, olderFile);
-      // At once, since the app may end with the next line; the flush lets the entry outlive the system too.
-      appendFileSync(file, entry, { mode: 0o600, flush: kind === 'js-fatal' });
+      // At once, since the app may end with the next line.
+      appendFileSync(file, entry, { mode: 0o600 });
     },
   };
 }

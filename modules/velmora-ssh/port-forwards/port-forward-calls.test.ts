@@ -250,7 +250,7 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
       'REFUSED',
     );
 
-    await engine.stopPortForwardsForSession(ids.sshd as string);
+    for (const { forwardId } of await list()) await engine.stopPortForward(forwardId);
     expect(await list()).toEqual([]);
     expect(reports.filter(({ status }) => status === 'stopped')).toHaveLength(4);
     await engine.stopPortForward(forward.forwardId);

@@ -32,10 +32,5 @@ export function createPortForwardCalls(
     async listPortForwards() {
       return [...forwards].flatMap(({ describe }) => describe() ?? []);
     },
-    async stopPortForwardsForSession(sessionId) {
-      await Promise.all(
-        [...forwards].filter((forward) => forward.sessionId === sessionId).map(({ stop }) => stop()),
-      );
-    },
   };
 }

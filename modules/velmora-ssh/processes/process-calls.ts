@@ -19,7 +19,7 @@ export function createProcessCalls(sessions: Sessions): ProcessCalls {
   }
 
   return {
-    async getProcessOverview(sessionId, sort, order, filter) {
+    async getProcessOverview(sessionId, sort, order) {
       let look = await read(sessionId);
       if (sort === 'cpu' && look.isAverage) {
         // What has run wild just now may have been quiet for months.
@@ -29,8 +29,7 @@ export function createProcessCalls(sessions: Sessions): ProcessCalls {
       const all = look.processes;
       const key = sort === 'cpu' ? 'cpuPercent' : 'memoryBytes';
       const direction = order === 'asc' ? 1 : -1;
-      const processes = all
-        .filter(({ name }) => name.includes(filter))
+      const processes = [...all]
         .sort((a, b) => direction * (a[key] - b[key]) || a.pid - b.pid)
         .slice(0, mostProcesses)
         .map(summaryOf);

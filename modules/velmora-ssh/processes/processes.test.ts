@@ -30,10 +30,9 @@ describe.skipIf(!labWorksHere)('processes', () => {
     await lab?.close();
   });
 
-  const overview = (order: 'desc' | 'asc' = 'desc', filter = '') =>
-    engine.getProcessOverview(id, 'memory', order, filter);
+  const overview = (order: 'desc' | 'asc' = 'desc') => engine.getProcessOverview(id, 'memory', order);
   const find = async (name: string) =>
-    (await overview('desc', name)).processes.find((each) => each.name === name) as ProcessSummary;
+    (await overview()).processes.find((each) => each.name === name) as ProcessSummary;
 
   test('are told whole, whatever name one has given itself', async () => {
     const name = 'a) S 1\n2 (b';
@@ -112,7 +111,7 @@ describe.skipIf(!labWorksHere)('processes', () => {
       id,
       'PATH=$HOME/bin:$PATH; cp /bin/sleep "twin) S 1"; for i in 1 2; do ./twin* 1234 & done\n',
     );
-    const victims = async () => (await overview('desc', 'twin) S 1')).processes;
+    const victims = async () => (await overview()).processes.filter(({ name }) => name === 'twin) S 1');
     const [one, other] = await eventually(async () => {
       const found = await victims();
       expect(found).toHaveLength(2);

@@ -59,13 +59,15 @@ test('the assistant gets a list of every SSH host, and their logins one by one',
   // Neither what is listed nor what a screen shows has secrets in it.
   const listed = JSON.stringify([globalHosts, targets]);
   expect(listed).not.toMatch(/"pw"|planted-token/);
-  expect(await findAssistantLogin(globalHosts.find(({ id }) => id === web.id) as AIGlobalHost)).toMatchObject(
-    {
-      connection: { host: '127.0.0.1', password: 'pw', cols: 92, rows: 28 },
-      environment: { API_TOKEN: 'planted-token' },
-    },
-  );
-  await expect(findAssistantLogin(withoutWay as AIGlobalHost)).rejects.toThrow('jump host was not found');
+  const told = globalHosts.find(({ id }) => id === web.id) as AIGlobalHost;
+  expect(await findAssistantLogin(told)).toMatchObject({
+    connection: { host: '127.0.0.1', password: 'pw', cols: 92, rows: 28 },
+    environment: { API_TOKEN: 'planted-token' },
+  });
+  await expect(findAssistantLogin(withoutWay as AIGlobalHost)).rejects.toThrow('jump host does not exist');
+  // What the user allows there is meant for the server that he was told of.
+  await saveHost({ ...web, port: 2222 });
+  await expect(findAssistantLogin(told)).rejects.toThrow('another server');
 });
 
 test('assets of an instance join them, and its failure only adds a warning', async () => {

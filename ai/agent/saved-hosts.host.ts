@@ -2,6 +2,7 @@ import type { AIGlobalHost } from '#contract/ssh/agent.ts';
 import { listHostGroups } from '#core/hosts/host-group-store.host.ts';
 import { flattenHostGroupsToArray, type HostGroup } from '#core/hosts/host-group-tree.ts';
 import { listHosts } from '#core/hosts/host-store.host.ts';
+import { wayTo } from '#core/hosts/way-to-host.ts';
 import { hostSupportsAI } from '#hosts/assistant-hosts/local-mention-targets.ts';
 import { hostLabel } from '#hosts/host-picker/host-picker-target.ts';
 
@@ -20,6 +21,7 @@ export async function listSavedAIHosts(includeRemark: boolean): Promise<AIGlobal
       name: hostLabel(host),
       address: host.address.trim(),
       port,
+      way: wayTo(host),
       ...(groupId && { groupId }),
       groupIds: groupId ? (memberships.get(groupId) ?? [groupId]) : [],
       ...(searchText && { searchText }),

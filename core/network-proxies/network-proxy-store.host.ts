@@ -58,7 +58,8 @@ export const saveNetworkProxy = localDataMutation(
     const stored = given.id ? await readStoredProxy(handle, given.id) : null;
     if (given.id && !stored && !opened) throw new AppError('networkProxies:missing');
     const isLoginEdited = stored && opened && changesLogin(opened.content, given);
-    const current = isLoginEdited ? await withProxyPassword(handle, stored) : stored;
+    // One that can't be read doesn't keep the user from entering another.
+    const current = isLoginEdited ? await withProxyPassword(handle, stored).catch(() => stored) : stored;
     const input = mergeEdit(current, opened, given);
     const { type, port } = input;
     const [name, address, username] = [input.name.trim(), input.address.trim(), input.username.trim()];

@@ -53,8 +53,12 @@ test('a proxy keeps its password until another is given, and stays while a host 
   await database.run(`UPDATE secrets SET sealed = 'sealed:v1:damaged'`);
   await expect(getNetworkProxy(id)).rejects.toMatchObject({ code: 'secret_lost' });
   expect(await listNetworkProxies()).toHaveLength(2);
-  await saveNetworkProxy({ ...input, id, password: '' });
-  expect(await getNetworkProxy(id)).toMatchObject({ password: '' });
+  const shown = { id, name: 'office', type: 'socks5', address: 'p', port: 8080, username: 'me' } as const;
+  const moved = { ...shown, address: 'moved' };
+  await saveNetworkProxy(moved, { content: shown, winner: null });
+  await expect(getNetworkProxy(id)).rejects.toMatchObject({ code: 'secret_lost' });
+  await saveNetworkProxy({ ...moved, password: 'new' }, { content: moved, winner: null });
+  expect(await getNetworkProxy(id)).toMatchObject({ address: 'moved', password: 'new' });
   await deleteNetworkProxy(id);
   await deleteNetworkProxy(id);
   expect(await getNetworkProxy(id)).toBeNull();

@@ -5,6 +5,7 @@ import { isPort } from '#core/is-port.ts';
 import {
   getNetworkProxy,
   type ListedNetworkProxy,
+  type NetworkProxyInput,
   saveNetworkProxy,
 } from '#core/network-proxies/network-proxy-store.host.ts';
 import { useForm } from '#ui/form/use-form.ts';
@@ -37,16 +38,21 @@ const newProxy: NetworkProxyDraft = {
 export function useNetworkProxyForm() {
   const form = useForm<NetworkProxyDraft>({ ...newProxy, isOpen: false });
   const { draft, opened, begin, setMessage } = form;
-  const [storedPassword, setStoredPassword] = useState('');
+  /** Null while it is read. Without a password, it has none or that can't be read: either way it stays so. */
+  const [stored, setStored] = useState<Pick<NetworkProxyInput, 'password'> | null>(null);
   const { isOpen, storedId: id } = draft;
 
   useEffect(() => {
-    setStoredPassword('');
+    setStored(id ? null : {});
     if (!isOpen || !id) return;
     let isCurrent = true;
     getNetworkProxy(id).then(
-      (proxy) => isCurrent && setStoredPassword(proxy?.password ?? ''),
-      (error) => isCurrent && setMessage(translateError(error)),
+      (proxy) => isCurrent && setStored(proxy ?? {}),
+      (error) => {
+        if (!isCurrent) return;
+        setStored({});
+        setMessage(translateError(error));
+      },
     );
     return () => {
       isCurrent = false;
@@ -57,13 +63,13 @@ export function useNetworkProxyForm() {
     ...texts,
     id: storedId || undefined,
     port: Number(port),
-    password: password ?? storedPassword,
+    password: password ?? stored?.password,
   });
   const close = () => begin({ ...draft, isOpen: false });
   return {
     ...form,
-    storedPassword,
-    canSave: Boolean(draft.name.trim() && isAddress(draft.address) && isPort(draft.port)),
+    storedPassword: stored?.password ?? '',
+    canSave: Boolean(stored && draft.name.trim() && isAddress(draft.address) && isPort(draft.port)),
 
     open(proxy?: ListedNetworkProxy) {
       if (!proxy) return begin(newProxy);

@@ -2,6 +2,9 @@
 export const passwordWords =
   /passw|passphrase|kennwort|mot de passe|contraseña|senha|парол|密码|密碼|口令|パスワード|비밀번호/i;
 
-/** The same for a one-time password. */
+/** Stands beside these where the user has to think of a new one, or to type that once more. */
+export const newPasswordWords = /\bnew\b|\bre-?type\b|neue|nouveau|nueva|nova|нов|新|새/i;
+
+/** What they call a one-time password. */
 export const codeWords =
   /verification code|one.?time|\botp\b|authenticat(or|ion code)|\btoken\b|passcode|two.?factor|\b2fa\b|\bmfa\b|验证码|驗證碼|动态|動態/i;

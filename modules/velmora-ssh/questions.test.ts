@@ -35,6 +35,7 @@ test.each<[string, Questions, Partial<HostConfig>, string[] | null, string]>([
     'connected',
   ],
   ['a question named by the user', [['Zahl? ', code]], { ...otp, otpPrompt: 'zahl' }, null, 'connected'],
+  ['the user, who thinks of a new password', [['New password: ', 'pw-2']], {}, ['pw-2'], 'connected'],
   ['a refused code', [['Verification code: ', '1']], otp, null, 'ssh_keyboard_interactive_failed'],
   ['more than the code answers', [['Your pet? ', 'Tom']], otp, null, 'ssh_keyboard_interactive_required'],
   ['the user, who types it right the second time', [['Your pet? ', 'Tom']], {}, ['Tim', 'Tom'], 'connected'],

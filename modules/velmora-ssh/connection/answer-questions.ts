@@ -1,5 +1,5 @@
 import type { SSHServer } from '#contract/ssh/connection.ts';
-import { codeWords, passwordWords } from '#contract/ssh/question-words.ts';
+import { codeWords, newPasswordWords, passwordWords } from '#contract/ssh/question-words.ts';
 import type { ServerQuestions } from '#contract/ssh/session.ts';
 import type { Attempt } from './attempt.ts';
 import { loginFailure } from './connect-failure.ts';
@@ -36,7 +36,8 @@ export async function answerQuestions(
       return code;
     }
     const password = storedPassword(server);
-    if (password === null || echos[index] || !passwordWords.test(question) || !free('password')) return null;
+    const isWanted = passwordWords.test(question) && !newPasswordWords.test(question);
+    if (password === null || echos[index] || !isWanted || !free('password')) return null;
     sources.add('password');
     return password;
   });

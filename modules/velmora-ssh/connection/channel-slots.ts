@@ -5,11 +5,15 @@ import type { ClientChannel } from 'ssh2';
 const usualLimit = 8;
 /** For so long a server may still count a channel that has closed. */
 const closingMs = 1000;
+/** In milliseconds, between two looks for a channel that rests. */
+const timeToAsk = 100;
 
 /** Keeps the open channels of a connection within what its server allows; who comes later waits for a free one. */
 export interface ChannelSlots {
   /** Who doesn't wait fails at once when none is free. */
   use(open: () => Promise<ClientChannel>, waits?: boolean): Promise<ClientChannel>;
+  /** Called again and again while somebody waits: who has a channel that rests closes it. */
+  onShortage(listener: () => void): () => void;
 }
 
 /** The server's own answer, with its words in the message. */
@@ -18,6 +22,7 @@ export const isRefusedChannel = (error: unknown): error is Error =>
 
 export function createChannelSlots(patience = 10_000): ChannelSlots {
   const waiting = new Set<() => void>();
+  const listeners = new Set<() => void>();
   let limit = usualLimit;
   let used = 0;
   let closedAt = Number.NEGATIVE_INFINITY;
@@ -32,17 +37,25 @@ export function createChannelSlots(patience = 10_000): ChannelSlots {
     return new Promise((resolve, reject) => {
       const settle = (finish: () => void) => () => {
         clearTimeout(timer);
+        clearInterval(asking);
         waiting.delete(go);
         finish();
       };
       const go = settle(resolve);
       const giveUp = settle(() => reject(noneFree()));
       const timer = setTimeout(giveUp, patience);
+      const asking = setInterval(() => {
+        for (const listener of listeners) listener();
+      }, timeToAsk);
       waiting.add(go);
     });
   }
 
   return {
+    onShortage(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
     async use(open, waits = true) {
       for (;;) {
         while (used >= limit) {

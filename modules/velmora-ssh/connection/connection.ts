@@ -2,7 +2,7 @@ import type { Client, ClientChannel } from 'ssh2';
 import { createFailure, failureWords } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { Attempt } from './attempt.ts';
-import { createChannelSlots, isRefusedChannel } from './channel-slots.ts';
+import { type ChannelSlots, createChannelSlots, isRefusedChannel } from './channel-slots.ts';
 import { hungUp, type Loss, lossBy } from './connect-failure.ts';
 import { keepAlive } from './keep-alive.ts';
 import { openSSH } from './open-ssh.ts';
@@ -24,6 +24,7 @@ export interface Connection {
   exec(command: string): Promise<ClientChannel>;
   /** Opens any other channel under the same limit. Who doesn't wait fails at once when there is none to spare. */
   openChannel(open: () => Promise<ClientChannel>, waits?: boolean): Promise<ClientChannel>;
+  onShortage: ChannelSlots['onShortage'];
   /** Called at once when the connection breaks, with what went wrong. Not called after `close`. */
   onLost(listener: (loss: Loss) => void): void;
   /** Looks after the server, where it is configured, and reports how quickly it answers. */
@@ -112,6 +113,7 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
     isRestricted: restricted,
     serverVersion: serverVersion(client),
     openChannel,
+    onShortage: slots.onShortage,
     onLost(listener) {
       listeners.push(listener);
       if (loss) listener(loss);

@@ -15,6 +15,8 @@ export interface SFTPChannel {
   request(type: number, ...fields: Field[]): Promise<Fields>;
   /** For what may keep the server busy for as long as it likes. */
   requestWork(type: number, ...fields: Field[]): Promise<Fields>;
+  /** The channel is still needed after this work, which goes another way. */
+  keepDuring<Value>(work: Promise<Value>): Promise<Value>;
 }
 
 export class StatusError extends Error {
@@ -32,13 +34,15 @@ export const permissionDenied = 3;
 /** The library's own 2 MB would slow every download over a long round trip. Open requests bound the memory. */
 const window = 32 * 1024 * 1024;
 const noSFTP = 'The server gives no access to files (SFTP).';
-const request = { init: 1, write: 6 } as const;
-const answer = { version: 2, status: 101 } as const;
+const request = { init: 1, close: 4, write: 6 } as const;
+const answer = { version: 2, status: 101, handle: 102 } as const;
 
 /** Milliseconds of silence. A cold disk takes its time, but nobody looks at a list that stands still for longer. */
 const patience = 30_000;
 /** A block has to get through a slow line before it can be answered. */
 const patienceWithWrites = 4 * patience;
+/** Milliseconds without a request, after which the channel rests: the next one of the same work comes sooner. */
+const timeToRest = 1000;
 
 export async function openSFTPChannel(connection: Connection, waits = true): Promise<SFTPChannel> {
   const { client } = connection;
@@ -55,8 +59,11 @@ export async function openSFTPChannel(connection: Connection, waits = true): Pro
   const version = Promise.withResolvers<Fields>();
   let nextId = 0;
   let open = true;
+  /** Open files, and work that goes another way. */
+  let holds = 0;
   const fail = (error: Error) => {
     open = false;
+    forgetShortage();
     clearTimeout(silence);
     version.reject(error);
     for (const { reject } of waiting.values()) reject(error);
@@ -78,6 +85,13 @@ export async function openSFTPChannel(connection: Connection, waits = true): Pro
     channel.close();
   }, patience);
 
+  // Some servers allow but two channels, and one of them is the terminal's.
+  const forgetShortage = connection.onShortage(() => {
+    if (!isGreeted || waiting.size > 0 || holds > 0 || performance.now() - heardAt < timeToRest) return;
+    fail(new Error(failureWords.connectionClosed));
+    channel.close();
+  });
+
   const readPackets = createPacketReader((packet) => {
     const fields = readFields(packet);
     const type = fields.byte();
@@ -85,6 +99,7 @@ export async function openSFTPChannel(connection: Connection, waits = true): Pro
     const id = fields.uint32();
     const asked = waiting.get(id);
     waiting.delete(id);
+    if (asked && type === answer.handle) holds++;
     const status = type === answer.status ? fields.uint32() : 0;
     if (status === 0) asked?.resolve(fields);
     else asked?.reject(new StatusError(status, fields.isAtEnd() ? '' : fields.bytes().toString()));
@@ -117,6 +132,7 @@ export async function openSFTPChannel(connection: Connection, waits = true): Pro
   const send = (type: number, fields: Field[], longestSilence: number): Promise<Fields> => {
     if (!open) return Promise.reject(new Error(failureWords.connectionClosed));
     if (waiting.size === 0) hear();
+    if (type === request.close) holds--;
     const id = nextId;
     nextId = (nextId + 1) >>> 0;
     const asked = Promise.withResolvers<Fields>();
@@ -130,6 +146,13 @@ export async function openSFTPChannel(connection: Connection, waits = true): Pro
     isOpen: () => open,
     request: (type, ...fields) => send(type, fields, type === request.write ? patienceWithWrites : patience),
     requestWork: (type, ...fields) => send(type, fields, Number.POSITIVE_INFINITY),
+    keepDuring(work) {
+      holds++;
+      return work.finally(() => {
+        holds--;
+        hear();
+      });
+    },
   };
 }
 

@@ -105,7 +105,7 @@ export async function openSFTPClient(
   encoding: TerminalEncoding,
   waits = true,
 ): Promise<SFTPClient> {
-  const { extensions, isOpen, request, requestWork } = await openSFTPChannel(connection, waits);
+  const { extensions, isOpen, request, requestWork, keepDuring } = await openSFTPChannel(connection, waits);
   const names = createFileNames(encoding);
   const { encode } = names;
 
@@ -246,7 +246,7 @@ export async function openSFTPClient(
       return openFile(fields.bytes());
     },
     run: (script, paths, timeout) =>
-      runScript(connection, script, paths.map(encode), timeout).catch(() => null),
+      keepDuring(runScript(connection, script, paths.map(encode), timeout)).catch(() => null),
   };
 }
 

@@ -111,6 +111,16 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
     await engine.disconnect(id);
   });
 
+  test('leaves its channel to other tools while nobody needs it', async () => {
+    const narrow = await lab.start('sshd.narrow', { env: { LAB_SSHD: 'MaxSessions=2' } });
+    const id = await open(narrow);
+    for (let round = 0; round < 2; round++) {
+      await download(id, 'old', 'new');
+      expect(await engine.detectOS(id)).toMatch(/\w/);
+    }
+    await engine.disconnect(id);
+  });
+
   test.each(directions)('(%s) that is cancelled leaves everything as it was', async (_, transfer, to) => {
     const id = await open(await lab.start('delay'), forFiles);
     const begun = hasBegun();

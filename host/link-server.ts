@@ -20,15 +20,17 @@ const unansweredPingLimit = 2;
 /** In bytes. A page that has left more than this unread is given up. */
 const unreadLimit = 67_108_864;
 
-export function createLinkServer(core: HostCore): LinkServer {
+/** `ready`: from then on the host has what a page shows first. */
+export function createLinkServer(core: HostCore, ready: Promise<void> = Promise.resolve()): LinkServer {
   let page: LinkPage | null = null;
-  let waiting: NodeJS.Timeout | undefined;
+  // Sessions may go on from before this host.
+  let waiting = setTimeout(() => inTurn(stopWaiting), awayLimit).unref();
   /** A link that opens the app comes before its page. */
   let unseenLink: DeepLink | null = null;
   const sockets = new Set<WebSocket>();
 
   // One after another: the end of an old page must not reach the new one.
-  let turn = Promise.resolve();
+  let turn = ready;
   const inTurn = (work: () => Promise<void>): void => {
     turn = turn.then(work).catch((error) => console.error('The link to the page failed.', error));
   };

@@ -26,14 +26,9 @@ export interface StartedHost {
 export async function startHost(options: HostOptions): Promise<StartedHost> {
   const { dataFolder, pageFolder = join(import.meta.dirname, '../dist'), onNewAddress } = options;
   const core = await createHostCore(options);
-  const link = createLinkServer(core);
-  const syncing = core.logic.keepInSync();
-  syncing.catch((error) => console.error('The library can not be synced.', error));
-  const stopSyncing = () =>
-    syncing.then(
-      (stop) => stop(),
-      () => {},
-    );
+  const running = untilStopped(core.logic.keepRunning(), 'What ran before can not go on.');
+  const syncing = untilStopped(core.logic.keepInSync(), 'The library can not be synced.');
+  const link = createLinkServer(core, running.started);
   try {
     // What a killed host has left would lead nowhere.
     await forgetRunningHost(dataFolder);
@@ -63,15 +58,25 @@ export async function startHost(options: HostOptions): Promise<StartedHost> {
         return addressWith(address, randomUUID());
       },
       async close() {
-        await stopSyncing();
+        await syncing.stop();
         await forget();
         await server.close();
+        await running.stop();
         await core.close();
       },
     };
   } catch (error) {
-    await stopSyncing();
+    await Promise.all([syncing.stop(), running.stop()]);
     await core.close();
     throw error;
   }
+}
+
+/** The host does without it when it fails. */
+function untilStopped(starting: Promise<() => void | Promise<void>>, failure: string) {
+  const started = starting.catch((error) => {
+    console.error(failure, error);
+    return () => {};
+  });
+  return { started: started.then(() => {}), stop: async () => (await started)() };
 }

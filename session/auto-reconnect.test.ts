@@ -8,6 +8,7 @@ let reconnect: ReturnType<typeof startAutoReconnect>;
 /** When it was tried, in seconds after the loss. */
 let attempts: number[];
 let isWanted: () => Promise<boolean>;
+let isLasting: boolean;
 const gaveUp = vi.fn();
 
 beforeEach(() => {
@@ -15,6 +16,7 @@ beforeEach(() => {
   gaveUp.mockClear();
   attempts = [];
   isWanted = async () => true;
+  isLasting = false;
   sessions = new SessionStore();
   reconnect = startAutoReconnect({
     sessions,
@@ -26,6 +28,7 @@ beforeEach(() => {
     isWanted: () => isWanted(),
     gaveUp,
     delays: usualReconnectDelays,
+    isLasting: () => isLasting,
   });
   sessions.add({ id: 's', ...noConnection, status: 'connected' } as ManagedSSHSession);
 });
@@ -48,6 +51,16 @@ test('tries five times, each time waiting longer, and begins anew after a succes
   lose();
   await seconds(4);
   expect(attempts.at(-1)).toBe(203);
+});
+
+test('one that is used unseen is tried every minute, until there is a connection', async () => {
+  isLasting = true;
+  lose();
+  await seconds(77);
+  expect(sessions.get('s')?.willReconnect).toBe(true);
+  await seconds(120);
+  expect(attempts).toEqual([3, 11, 26, 51, 76, 136, 196]);
+  expect(gaveUp).not.toHaveBeenCalled();
 });
 
 test.each<[string, () => unknown, attempts: number]>([

@@ -2,6 +2,8 @@ import { hasFailed, hasMoved, isLost } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
 
 export const usualReconnectDelays: readonly number[] = [3000, 8000, 15_000, 25_000, 25_000];
+/** From then on, for sessions that are used though nobody looks at them. */
+const lastingDelay = 60_000;
 
 export interface AutoReconnectOptions {
   sessions: SessionStore;
@@ -12,6 +14,8 @@ export interface AutoReconnectOptions {
   gaveUp: (sessionId: string) => void;
   /** Milliseconds before each attempt, counted from the end of the one before. */
   delays: readonly number[];
+  /** Goes on with further attempts until there is a connection. */
+  isLasting: (sessionId: string) => boolean;
 }
 
 interface Series {
@@ -20,7 +24,14 @@ interface Series {
 }
 
 /** Brings connections back that broke off. Whatever the user does with the session meanwhile comes first. */
-export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays }: AutoReconnectOptions): {
+export function startAutoReconnect({
+  sessions,
+  connect,
+  isWanted,
+  gaveUp,
+  delays,
+  isLasting,
+}: AutoReconnectOptions): {
   /** The network or the user is back: tries at once, also what it had given up. */
   hurry(): void;
 } {
@@ -77,7 +88,7 @@ export function startAutoReconnect({ sessions, connect, isWanted, gaveUp, delays
       return;
     }
     if (!series.timer) {
-      const delay = delays[series.attempts++];
+      const delay = delays[series.attempts++] ?? (isLasting(id) ? lastingDelay : undefined);
       if (delay === undefined) {
         exhausted.add(id);
         giveUp(id);

@@ -124,6 +124,18 @@ export const hasFailed = (session: ManagedSSHSession): boolean =>
 export const isDown = (session: ManagedSSHSession): boolean =>
   session.status === 'disconnected' || hasFailed(session);
 
+/**
+ * As the next host finds it: with its connection that has gone, too. Whether to try again what had failed or ended is the
+ * user's choice, as before.
+ */
+export const leftBehind = (session: ManagedSSHSession): ManagedSSHSession => ({
+  ...session,
+  ...(isDown(session) && !isLost(session) && !session.willReconnect
+    ? {}
+    : { ...noConnection, status: 'disconnected', closeReason: 'transport-error' }),
+  updatedAt: session.createdAt,
+});
+
 /** What is known of a session before it exists. */
 export type WantedSession = Pick<ManagedSSHSession, 'purpose' | 'hostId' | 'protocol'> &
   Partial<Pick<ManagedSSHSession, 'host' | 'zorvaneTarget'>>;

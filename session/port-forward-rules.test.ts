@@ -1,11 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
-import {
-  portForwardAccessTarget,
-  portForwardConfigFromRule,
-  portForwardRuntimeMatchesRule,
-} from './port-forward-rules.ts';
+import { portForwardAccessTarget, portForwardConfigFromRule } from './port-forward-rules.ts';
 
 const rule = (changes: Partial<PortForwardRule>): PortForwardRule => ({
   id: 'r',
@@ -27,22 +23,6 @@ function started(from: PortForwardRule, changes: object = {}): PortForwardRuntim
   const targetHost = from.type === 'remote' ? '127.0.0.1' : '';
   return { targetHost, ...config, listenHost, ...changes } as PortForwardRuntime;
 }
-
-test.each<[string, Partial<PortForwardRule>, object, boolean]>([
-  ['its own', {}, {}, true],
-  ['a remote one without a target', { type: 'remote' }, {}, true],
-  ['a dynamic one without a protocol', { type: 'dynamic' }, {}, true],
-  ['any port', { localPort: 0 }, { listenPort: 4711 }, true],
-  ['another port', {}, { listenPort: 81 }, false],
-  ['another address', { listenHost: '0.0.0.0' }, { listenHost: '127.0.0.1' }, false],
-  ['another target', { remoteHost: 'db' }, { targetHost: 'web' }, false],
-  ['another proxy', { type: 'dynamic' }, { proxyProtocol: 'http' }, false],
-  ['another type', {}, { mode: 'remote' }, false],
-])('a rule finds %s among the running forwards', (_, changes, runtime, expected) => {
-  const asked = rule(changes);
-  expect(portForwardRuntimeMatchesRule(started(asked, runtime), asked, 'h')).toBe(expected);
-  expect(portForwardRuntimeMatchesRule(started(asked, runtime), asked, 'other')).toBe(false);
-});
 
 test.each<[Partial<PortForwardRule>, object | null, string | null, string | null]>([
   [{ protocol: 'http', listenHost: '0.0.0.0' }, null, '127.0.0.1:80', 'http://127.0.0.1:80'],

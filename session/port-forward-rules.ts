@@ -5,7 +5,7 @@ import type { PortForwardRule } from '#core/port-forwards/port-forward-records.t
 /** As much of a rule as it takes to run it. */
 type Forwarding = Pick<
   PortForwardRule,
-  'hostId' | 'type' | 'protocol' | 'proxyProtocol' | 'listenHost' | 'localPort' | 'remoteHost' | 'remotePort'
+  'type' | 'protocol' | 'proxyProtocol' | 'listenHost' | 'localPort' | 'remoteHost' | 'remotePort'
 >;
 
 export interface PortForwardAccess {
@@ -22,26 +22,12 @@ export function portForwardConfigFromRule(rule: Forwarding): PortForwardConfig {
   return { mode: type, ...listen, ...(targetHost && { targetHost }), targetPort: remotePort };
 }
 
-/** Whether this forward does what the rule asks for; `hostId` is the host of the session that runs it. */
-export function portForwardRuntimeMatchesRule(
-  runtime: PortForwardRuntime,
-  rule: Forwarding,
-  hostId: string,
-): boolean {
-  if (hostId !== rule.hostId || runtime.mode !== rule.type) return false;
-  if (rule.localPort !== 0 && runtime.listenPort !== rule.localPort) return false;
-  if (rule.listenHost && runtime.listenHost !== rule.listenHost) return false;
-  if (runtime.mode === 'dynamic') return runtime.proxyProtocol === proxyProtocolOf(rule);
-  const targetHost = rule.remoteHost.trim() || (rule.type === 'remote' ? '127.0.0.1' : '');
-  return runtime.targetHost === targetHost && runtime.targetPort === rule.remotePort;
-}
-
 /** Whether the session was opened for forwards alone and has none left. */
 export const portForwardSessionCanBeReleased = (
   purpose: SessionPurpose,
-  runtimes: readonly PortForwardRuntime[],
+  forwards: readonly { sessionId: string | null }[],
   sessionId: string,
-): boolean => purpose === 'port-forward' && runtimes.every((runtime) => runtime.sessionId !== sessionId);
+): boolean => purpose === 'port-forward' && forwards.every((forward) => forward.sessionId !== sessionId);
 
 /** Where the user reaches it. Null while no port is known. */
 export function portForwardAccessTarget(

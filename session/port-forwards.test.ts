@@ -1,17 +1,18 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
-import type { PortForwardConfig } from '#contract/ssh/port-forwards.ts';
+import { saveHost } from '#core/hosts/host-store.host.ts';
+import { savePortForward } from '#core/port-forwards/port-forward-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
-import type { ManagedSSHSession } from './managed-session.ts';
+import { isAsking, leftBehind, type ManagedSSHSession } from './managed-session.ts';
+import type { ManagedPortForward } from './port-forwards.ts';
 import { saveTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 
-describe.runIf(labWorksHere)('port forwards on a real server', () => {
+describe.runIf(labWorksHere)('the switch of a port forward', () => {
   let sessions: LabSessions;
   let manager: LabSessions['manager'];
-  let config: PortForwardConfig;
   const target = createServer((socket) => socket.end('hello'));
 
   beforeAll(async () => {
@@ -20,109 +21,115 @@ describe.runIf(labWorksHere)('port forwards on a real server', () => {
     manager = sessions.manager;
     target.listen(0, '127.0.0.1');
     await once(target, 'listening');
-    const { port } = target.address() as AddressInfo;
-    config = { mode: 'local', listenPort: 0, targetHost: '127.0.0.1', targetPort: port };
   });
-  afterEach(() => sessions.destroyAll());
+  afterEach(async () => {
+    for (const { id } of forwards()) await manager.switchRuleOff(id);
+    await sessions.destroyAll();
+    await saveTerminalPreferences({ autoReconnect: true });
+  });
   afterAll(async () => {
     target.close();
     await sessions.close();
   });
 
-  const openSession = () => sessions.connect({}, { purpose: 'port-forward' });
   const forwards = () => manager.getPortForwardsSnapshot();
+  const shows = (...records: object[]) => vi.waitFor(() => expect(forwards()).toMatchObject(records), 10_000);
+  const running = { runtime: { status: 'running' }, problem: null, offSince: null };
+  const lost = { runtime: { status: 'starting' }, offSince: null };
 
-  async function receivedThrough(port = 0): Promise<string> {
-    const socket = connect(port, '127.0.0.1');
+  async function saveRule(id: string, hostId: string): Promise<void> {
+    const { port } = target.address() as AddressInfo;
+    await savePortForward({ id, name: id, type: 'local', hostId, remoteHost: '127.0.0.1', remotePort: port });
+  }
+  /** Of a host that is known by now, on a port that may change. */
+  async function switchOn(id: string, port?: number): Promise<ManagedPortForward> {
+    const host = await sessions.addHost({ password: 'pw-1', ...(port && { port }) });
+    await saveRule(id, host.id);
+    manager.switchRuleOn(id);
+    await vi.waitFor(() => expect(forwards().find((each) => each.id === id)?.sessionId).toBeTruthy());
+    const { sessionId } = forwards().find((each) => each.id === id) as ManagedPortForward;
+    const session = await sessions.until(sessionId ?? '', (each) => each.status !== 'connecting');
+    if (isAsking(session)) await manager.acceptHostKey(session.id, sessions.askedBy(session.id));
+    await vi.waitFor(() => expect(forwards().find((each) => each.id === id)).toMatchObject(running), 10_000);
+    return forwards().find((each) => each.id === id) as ManagedPortForward;
+  }
+  async function receivedThrough({ runtime }: ManagedPortForward): Promise<string> {
+    const socket = connect(runtime?.listenPort ?? 0, '127.0.0.1');
     const [received] = await once(socket, 'data');
     socket.destroy();
     return String(received);
   }
 
-  test('a session lives as long as its forwards', async () => {
-    const id = await openSession();
-    const { hostId = '' } = manager.getSession(id) ?? {};
-    expect(await manager.openPortForwardSession(hostId)).toBe(id);
-    const one = await manager.startPortForward(id, config, 'rule');
-    const two = await manager.startPortForward(id, config);
-    expect(one).toMatchObject({ sessionId: id, ruleId: 'rule' });
-    expect(await receivedThrough(two.listenPort)).toBe('hello');
-    expect(forwards()).toHaveLength(2);
-    expect(forwards().find(({ forwardId }) => forwardId === one.forwardId)?.ruleId).toBe('rule');
-
-    await manager.stopPortForward(one.forwardId);
-    expect(manager.getSession(id)?.status).toBe('connected');
-    await manager.stopPortForward(two.forwardId);
-    expect([manager.getSession(id), forwards()]).toEqual([null, []]);
-
-    const terminal = await sessions.connect();
-    const { forwardId } = await manager.startPortForward(terminal, config);
-    await manager.stopPortForward(forwardId);
-    expect(manager.getSession(terminal)?.status).toBe('connected');
+  test('opens one session for all of a host, which asks its user and ends with the last', async () => {
+    const host = await sessions.addHost({
+      password: 'pw-1',
+      port: Number(await sessions.lab.start('sshd.c')),
+    });
+    for (const id of ['a', 'b', 'c']) {
+      await saveRule(id, host.id);
+      manager.switchRuleOn(id);
+    }
+    await vi.waitFor(() => expect(manager.getSessionsSnapshot().map(isAsking)).toEqual([true]), 10_000);
+    const [{ id: sessionId }] = manager.getSessionsSnapshot() as [ManagedSSHSession];
+    await manager.switchRuleOff('c');
+    await manager.acceptHostKey(sessionId, sessions.askedBy(sessionId));
+    await shows({ id: 'a', sessionId, ...running }, { id: 'b', sessionId, ...running });
+    expect(await receivedThrough(forwards()[1] as ManagedPortForward)).toBe('hello');
+    await manager.switchRuleOff('a');
+    expect(manager.getSession(sessionId)?.status).toBe('connected');
+    // By now the host is another server.
+    await saveHost({ ...host, port: sessions.port, password: 'pw-1' });
+    manager.switchRuleOn('c');
+    await shows(
+      { id: 'b', sessionId, ...running },
+      { id: 'c', sessionId: expect.not.stringMatching(sessionId) },
+    );
+    await manager.switchRuleOff('c');
+    await manager.switchRuleOff('b');
+    expect([manager.getSessionsSnapshot(), forwards()]).toEqual([[], []]);
   });
 
-  test('one keeps its port while its connection is away, until it is switched off', async () => {
+  test('stands as it was put last, however quickly, and whatever is under way', async () => {
+    const { id } = await switchOn('a');
+    const { startPortForward } = getVelmoraNativeModule();
+    const slow = Promise.withResolvers<void>();
+    const starting = vi.spyOn(getVelmoraNativeModule(), 'startPortForward');
+    starting.mockImplementationOnce(async (...forward) => {
+      await slow.promise;
+      return startPortForward(...forward);
+    });
+    await manager.switchRuleOff(id);
+    manager.switchRuleOn(id);
+    await vi.waitFor(() => expect(starting).toHaveBeenCalled(), 10_000);
+    await manager.switchRuleOff(id);
+    manager.switchRuleOn(id);
+    slow.resolve();
+    await shows({ id, ...running });
+    expect(await getVelmoraNativeModule().listPortForwards()).toHaveLength(1);
+
+    void manager.switchRuleOff(id);
+    manager.switchRuleOn(id);
+    void manager.switchRuleOff(id);
+    await vi.waitFor(() => expect(manager.getSessionsSnapshot()).toEqual([]), 10_000);
+    expect(forwards()).toEqual([]);
+    expect(await getVelmoraNativeModule().listPortForwards()).toEqual([]);
+  });
+
+  test('keeps it on with its port while its connection is away, until it is put off', async () => {
     const port = Number(await sessions.lab.start('sshd.b'));
-    const id = await sessions.connect({ port }, { purpose: 'port-forward' });
-    const { forwardId, listenPort } = await manager.startPortForward(id, config);
+    const { id, runtime } = await switchOn('a', port);
+    const listenPort = runtime?.listenPort ?? 0;
     await sessions.lab.stop('sshd.b');
-    await vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'starting' }]), 5000);
+    await shows({ id, ...lost });
     // Another user's program would get what the browser sends to the page behind it.
     const other = createServer();
     for (const address of ['127.0.0.1', '::1']) {
       other.listen(listenPort, address);
       expect((await once(other, 'error'))[0].code).toBe('EADDRINUSE');
     }
-    await manager.stopPortForward(forwardId);
-    await once(other.listen(listenPort, '127.0.0.1'), 'listening');
-    other.close();
-    expect([manager.getSession(id), forwards()]).toEqual([null, []]);
-  });
+    await shows({ id, ...lost, problem: expect.stringContaining('refused') });
 
-  test('one that is switched off while it comes back stays off', async () => {
-    const port = Number(await sessions.lab.start('sshd.b'));
-    const id = await sessions.connect({ port }, { purpose: 'port-forward' });
-    const { forwardId } = await manager.startPortForward(id, config);
-    await sessions.lab.stop('sshd.b');
-    await vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'starting' }]), 5000);
-    const isBack = () => vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'running' }]), 10_000);
-    vi.spyOn(getVelmoraNativeModule(), 'stopPortForward').mockImplementationOnce(isBack);
-    const stopping = manager.stopPortForward(forwardId);
-    await sessions.lab.start('sshd.b', { port });
-    await stopping;
-    expect([manager.getSession(id), forwards()]).toEqual([null, []]);
-    await sessions.lab.stop('sshd.b');
-  });
-
-  test('one that ran in a host that was restarted comes back on its port, unless it was switched off', async () => {
-    const id = await openSession();
-    const session = manager.getSession(id) as ManagedSSHSession;
-    const forward = await manager.startPortForward(id, config, 'rule');
-    await manager.stopPortForward(forward.forwardId);
-    manager.takeUpLostForwards([forward, { ...forward, sessionId: 'before' }]);
-    manager.takeUpLost([session, { ...session, id: 'before' }]);
-    const { listenPort } = forward;
-    const back = { sessionId: 'before', ruleId: 'rule', status: 'running', listenPort };
-    await vi.waitFor(() => expect(forwards()).toMatchObject([back]), 10_000);
-  });
-
-  test('they come back with a lost connection, and end with one that stays away', async () => {
-    const port = Number(await sessions.lab.start('sshd.b'));
-    const id = await sessions.connect({ port }, { purpose: 'port-forward' });
-    const before = await manager.startPortForward(id, config, 'rule');
-    await sessions.lab.stop('sshd.b');
-    await vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'starting', ruleId: 'rule' }]), 5000);
-    await sessions.lab.start('sshd.b', { port });
-    await sessions.until(id, ({ status }) => status === 'connected');
-    // The user is impatient: it stays one forward.
-    const after = await manager.startPortForward(id, config, 'rule');
-    expect(forwards()).toEqual([after]);
-    expect(after.forwardId).not.toBe(before.forwardId);
-    expect(after.listenPort).toBe(before.listenPort);
-    expect(await receivedThrough(after.listenPort)).toBe('hello');
-
-    // The connection breaks once more while the forward is starting.
-    await sessions.lab.stop('sshd.b');
+    // It breaks once more while the forward comes back.
     let stopping: Promise<void> | undefined;
     const failing = vi.spyOn(getVelmoraNativeModule(), 'startPortForward').mockImplementation(async () => {
       stopping ??= sessions.lab.stop('sshd.b');
@@ -130,15 +137,60 @@ describe.runIf(labWorksHere)('port forwards on a real server', () => {
     });
     await sessions.lab.start('sshd.b', { port });
     await vi.waitFor(() => expect(failing).toHaveBeenCalled(), 10_000);
-    await sessions.until(id, ({ status }) => status !== 'connected');
     failing.mockRestore();
     await stopping;
     await sessions.lab.start('sshd.b', { port });
-    await vi.waitFor(() => expect(forwards()).toMatchObject([{ status: 'running' }]), 10_000);
+    await shows({ id, ...running, runtime: { status: 'running', listenPort } });
+    expect(await receivedThrough(forwards()[0] as ManagedPortForward)).toBe('hello');
 
+    await sessions.lab.stop('sshd.b');
+    await shows({ id, ...lost });
+    await manager.switchRuleOff(id);
+    await once(other.listen(listenPort, '127.0.0.1'), 'listening');
+    other.close();
+    expect([manager.getSessionsSnapshot(), forwards()]).toEqual([[], []]);
+  });
+
+  test('says why it went off, and finds the former port again', async () => {
+    const unreachable = await sessions.addHost({ port: 1 });
+    for (const [hostId, problem] of [
+      [unreachable.id, expect.stringContaining('refused')],
+      ['zorvane:gone/x', 'The Zorvane instance does not exist. Select it again.'],
+    ]) {
+      await saveRule('a', hostId);
+      manager.switchRuleOn('a');
+      await shows({ id: 'a', sessionId: null, runtime: null, problem, offSince: expect.any(Number) });
+      manager.markAsTold('a');
+      expect(forwards()).toEqual([]);
+    }
+
+    const port = Number(await sessions.lab.start('sshd.b'));
+    const { id, runtime } = await switchOn('a', port);
     await saveTerminalPreferences({ autoReconnect: false });
     await sessions.lab.stop('sshd.b');
-    await vi.waitFor(() => expect(manager.getSession(id)).toBeNull(), 10_000);
-    expect(forwards()).toEqual([]);
+    const off = { id, sessionId: null, problem: 'The connection has been lost. Reconnect and try again.' };
+    await shows({ ...off, offSince: expect.any(Number), isTold: false });
+    expect(manager.getSessionsSnapshot()).toEqual([]);
+    // Its row still says so once the user has read it.
+    manager.markAsTold(id);
+    expect(forwards()).toMatchObject([{ ...off, isTold: true }]);
+    await sessions.lab.start('sshd.b', { port });
+    manager.switchRuleOn(id);
+    await shows({ ...running, runtime: { status: 'running', listenPort: runtime?.listenPort } });
+  });
+
+  test('stands in the next host as it stood, and its forward has its port', async () => {
+    const forward = await switchOn('a');
+    const session = manager.getSession(forward.sessionId ?? '') as ManagedSSHSession;
+    await manager.switchRuleOff('a');
+    await saveRule('b', session.hostId);
+    manager.takeUpSessions([leftBehind(session)]);
+    // The host was killed before it had written down the other one's session.
+    manager.takeUpPortForwards([forward, { ...forward, id: 'b', sessionId: 'unknown', lastPort: 0 }]);
+    const { id: sessionId } = session;
+    await shows(
+      { id: 'a', sessionId, ...running, lastPort: forward.lastPort },
+      { id: 'b', sessionId, ...running },
+    );
   });
 });

@@ -2,38 +2,43 @@ import type { PortForwardConfig, PortForwardRuntime } from '#contract/ssh/port-f
 import { translateError } from '#core/errors/translate-error.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { createSignal } from '#core/signal.ts';
+import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
+import { getPortForward } from '#core/port-forwards/port-forward-store.host.ts';
+import { parseZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
 import { createObserved } from '#platform/observed.ts';
 import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
-import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
+import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.host.ts';
 import { getVelmoraNativeModule, listenToEngine } from './engine-client/engine.ts';
 import { leadsToHost } from './leads-to-host.ts';
-import { hasEnded, isDown, type ManagedSSHSession } from './managed-session.ts';
-import { portForwardSessionCanBeReleased } from './port-forward-rules.ts';
+import { hasEnded, isDown } from './managed-session.ts';
+import { portForwardConfigFromRule, portForwardSessionCanBeReleased } from './port-forward-rules.ts';
 import type { SSHSessionManager } from './session-manager.ts';
 import type { SessionStore } from './session-store.ts';
 
-/** A forward that runs, or is "starting" while its lost connection is being made anew. Its `sessionId` is the app's. */
-export type ManagedPortForward = PortForwardRuntime & { ruleId?: string };
-
-/** What the user wants to run, also while its connection is lost. */
-interface WantedForward {
-  sessionId: string;
-  config: PortForwardConfig;
-  ruleId: string | undefined;
-  /** The newest start, and the connection that it belongs to. */
-  connectionId?: string;
-  started?: Promise<ManagedPortForward>;
-  /** Once it has run. While its connection is lost, it is "starting". */
-  runtime?: PortForwardRuntime;
+/**
+ * The forward of a rule, from the moment at which its user switches it on until he switches it off. One that has failed stays
+ * until he has read why. Every change makes a new record.
+ */
+export interface ManagedPortForward {
+  /** The rule's. */
+  readonly id: string;
+  /** The session that carries it. Null until that has been opened, and once the forward is off. */
+  readonly sessionId: string | null;
+  /** Null until the rule has been read. */
+  readonly config: PortForwardConfig | null;
+  /** Null until it has run. While its connection is lost, it is "starting". */
+  readonly runtime: PortForwardRuntime | null;
+  /** Where any port would do, the user knows the one that it had. */
+  readonly lastPort: number;
+  /** The user's text: why it is off, or isn't back yet. */
+  readonly problem: string | null;
+  /** When it went off by itself. Milliseconds since 1970. */
+  readonly offSince: number | null;
+  /** The user has read why. */
+  readonly isTold: boolean;
 }
 
-/** Rules whose forwards don't run, though the user has not switched them off. */
-export interface FailedRules {
-  ruleIds: string[];
-  /** The user's text. */
-  reason: string;
-}
+type Forward = { -readonly [Field in keyof ManagedPortForward]: ManagedPortForward[Field] };
 
 /** In milliseconds, before each new try to listen. A server may hold the port of a lost connection for minutes. */
 const retryDelays = [2000, 5000, 10_000, 30_000];
@@ -45,244 +50,218 @@ type SessionOperations = Pick<
 
 /** Port forwards and the sessions that carry nothing else: those live as long as their forwards. */
 export function createPortForwards(sessions: SessionStore, manager: SessionOperations) {
-  const wanted = new Set<WantedForward>();
-  /** Sessions that are waited for, to start a forward. */
-  const held = new Set<{ sessionId: string }>();
+  /** By rule. */
+  const forwards = new Map<string, Forward>();
+  /** The connection on which each was started last. */
+  const startedOn = new WeakMap<Forward, string>();
   const list = createObserved<readonly ManagedPortForward[]>([]);
-  const rulesFailed = createSignal<FailedRules>();
+
+  const publish = () => list.set([...forwards.values()].map((forward) => ({ ...forward })));
+  const isOn = (forward: Forward) => forwards.get(forward.id) === forward && forward.offSince === null;
+  const carriedBy = (sessionId: string) =>
+    [...forwards.values()].filter((forward) => forward.sessionId === sessionId);
 
   sessions.follow(({ now, before }) => {
-    const id = (now ?? before)?.id ?? '';
-    if (now && now.nativeSessionId === before?.nativeSessionId) return;
-    if (now?.nativeSessionId) void bringBack(id);
-    else if (!now || hasEnded(now)) abandonPortForwards(id);
+    for (const forward of carriedBy((now ?? before)?.id ?? '')) {
+      // Its user has closed the session.
+      if (!now) void switchRuleOff(forward.id);
+      else if (now.nativeSessionId) void start(forward);
+      else if (hasEnded(now)) turnOff(forward, now.error);
+      else if (now.status === 'failed') explain(forward, now.error);
+    }
   });
-
-  function publish(): void {
-    const started = [...wanted].flatMap((forward) => managed(forward) ?? []);
-    list.set(started.sort((one, other) => (one.forwardId < other.forwardId ? -1 : 1)));
-  }
-
-  const findWanted = (forwardId: string) =>
-    [...wanted].find((forward) => forward.runtime?.forwardId === forwardId);
 
   listenToEngine('onPortForwardEvent', (runtime) => {
-    const forward = findWanted(runtime.forwardId);
-    if (!forward) return;
-    // "stopped" without the user's doing: the connection is about to end, and may come back.
-    forward.runtime = runtime.status === 'stopped' ? { ...runtime, status: 'starting' } : runtime;
-    publish();
+    for (const forward of forwards.values()) {
+      if (forward.runtime?.forwardId !== runtime.forwardId || !isOn(forward)) continue;
+      // "stopped" without the user's doing: the connection is about to end, and may come back.
+      forward.runtime = runtime.status === 'stopped' ? withoutConnection(runtime) : runtime;
+      publish();
+    }
   });
 
-  /** Once on each connection, however often it is asked for. */
-  function startOn(connectionId: string, forward: WantedForward): Promise<ManagedPortForward> {
-    if (!forward.started || forward.connectionId !== connectionId) {
-      forward.connectionId = connectionId;
-      forward.started = start(connectionId, forward);
-    }
-    return forward.started;
-  }
-
-  async function start(connectionId: string, forward: WantedForward): Promise<ManagedPortForward> {
-    const runtime = await listenAgain(connectionId, forward);
-    const { forwardId } = runtime;
-    if (sessions.get(forward.sessionId)?.nativeSessionId !== connectionId) {
-      letGo(forwardId);
-      throw new Error('SSH session changed while starting port forwarding.');
-    }
-    if (!wanted.has(forward)) {
-      // The user has switched it off while its connection came back.
-      letGo(forwardId);
-      return { ...runtime, status: 'stopped' };
-    }
-    if (forward.runtime) letGo(forward.runtime.forwardId);
-    forward.runtime = runtime;
+  function explain(forward: Forward, problem: string | null): void {
+    if (forward.problem === problem) return;
+    forward.problem = problem;
     publish();
-    return managed(forward) as ManagedPortForward;
   }
 
-  async function bringBack(sessionId: string): Promise<void> {
-    const connectionId = sessions.get(sessionId)?.nativeSessionId;
-    if (!connectionId) return;
-    const lost = [...wanted].filter((forward) => forward.sessionId === sessionId && forward.runtime);
-    await Promise.all(lost.map((forward) => startAgain(connectionId, forward)));
+  async function begin(forward: Forward): Promise<void> {
+    forwards.set(forward.id, forward);
+    publish();
+    try {
+      const rule = await getPortForward(forward.id);
+      if (rule) await openSession(forward, rule);
+      else await switchRuleOff(forward.id);
+    } catch (error) {
+      turnOff(forward, translateError(error));
+    }
   }
 
-  /** The user has switched it on, so it is tried until he switches it off or this connection is lost too. */
-  async function startAgain(connectionId: string, forward: WantedForward): Promise<void> {
-    const isStillWanted = () =>
-      wanted.has(forward) && sessions.get(forward.sessionId)?.nativeSessionId === connectionId;
-    for (let tries = 0; isStillWanted(); tries++) {
+  /** All forwards of a host share one. */
+  async function openSession(forward: Forward, rule: PortForwardRule): Promise<void> {
+    const target = parseZorvanePortForwardTarget(rule.hostId);
+    const found = target && (await resolveZorvaneSSHAsset(target));
+    const host = found ? null : await getHost(rule.hostId);
+    if (!isOn(forward)) return;
+    const [session] = sessions
+      .list()
+      .filter((each) => each.purpose === 'port-forward')
+      .filter((each) =>
+        found
+          ? each.hostId === zorvaneAssetHostId(found.profileId, found.asset.id)
+          : host && leadsToHost(each, host),
+      )
+      .sort((one, other) => other.updatedAt - one.updatedAt);
+    if (session && isDown(session)) void manager.retry(session.id, { followsHost: true });
+    const options = { purpose: 'port-forward' } as const;
+    const open = () =>
+      found
+        ? manager.openZorvaneSession(found.profileId, found.asset, options)
+        : manager.openHostSession(rule.hostId, options);
+    forward.config = portForwardConfigFromRule(rule);
+    forward.sessionId = session?.id ?? open();
+    publish();
+    await start(forward);
+  }
+
+  /** Once on each connection. What has run before is tried until it does so again. */
+  async function start(forward: Forward): Promise<void> {
+    const connectionOf = () =>
+      isOn(forward) ? sessions.get(forward.sessionId ?? '')?.nativeSessionId : undefined;
+    const connectionId = connectionOf();
+    const { config } = forward;
+    if (!config || !connectionId || startedOn.get(forward) === connectionId) return;
+    startedOn.set(forward, connectionId);
+    for (let tries = 0; connectionOf() === connectionId; tries++) {
       try {
-        await startOn(connectionId, forward);
+        const runtime = await listen(connectionId, config, forward.lastPort);
+        // Switched off meanwhile, or on its way over the next connection.
+        if (connectionOf() !== connectionId) return letGo(runtime);
+        letGo(forward.runtime);
+        Object.assign(forward, { runtime, lastPort: runtime.listenPort, problem: null });
+        publish();
         return;
       } catch (error) {
-        const reason = translateError(error);
-        console.warn('[PortForward] Failed to bring a forward back', reason);
-        if (forward.connectionId === connectionId) delete forward.started;
+        if (connectionOf() !== connectionId) return;
+        const problem = translateError(error);
+        if (!forward.runtime) return turnOff(forward, problem);
         // Something else may have its port for good.
-        if (tries === retryDelays.length && isStillWanted() && forward.ruleId)
-          rulesFailed.emit({ ruleIds: [forward.ruleId], reason });
+        explain(forward, problem);
       }
       await new Promise((resolve) => setTimeout(resolve, retryDelays[tries] ?? retryDelays.at(-1)));
     }
   }
 
-  /** For a lost connection that won't come back by itself. */
-  function givePortForwardsUp(sessionId: string): void {
-    const ruleIds = [...wanted].flatMap((forward) =>
-      forward.sessionId === sessionId && forward.runtime && forward.ruleId ? [forward.ruleId] : [],
-    );
-    const reason = sessions.get(sessionId)?.error ?? i18n.t('errors:connection.disconnected');
-    abandonPortForwards(sessionId);
-    if (ruleIds.length > 0) rulesFailed.emit({ ruleIds, reason });
+  /** Without its user's doing. He is told why. */
+  function turnOff(forward: Forward, problem: string | null): void {
+    if (!isOn(forward)) return;
+    const { sessionId, runtime } = forward;
+    forward.problem =
+      problem ?? i18n.t(runtime ? 'errors:connection.disconnected' : 'tools:portForwarding.connectionFailed');
+    forward.offSince = Date.now();
+    forward.sessionId = null;
+    publish();
+    letGo(runtime);
+    void release(sessionId);
   }
 
-  function abandonPortForwards(sessionId: string): void {
-    if (forget((forward) => forward.sessionId === sessionId)) void releaseQuietly(sessionId);
-  }
-
-  function forget(matches: (forward: WantedForward) => boolean): boolean {
-    const found = [...wanted].filter(matches);
-    for (const forward of found) {
-      wanted.delete(forward);
-      if (forward.runtime) letGo(forward.runtime.forwardId);
-    }
-    if (found.length > 0) publish();
-    return found.length > 0;
+  async function switchRuleOff(ruleId: string): Promise<void> {
+    const forward = forwards.get(ruleId);
+    if (!forward) return;
+    forwards.delete(ruleId);
+    publish();
+    if (forward.runtime) await getVelmoraNativeModule().stopPortForward(forward.runtime.forwardId);
+    await release(forward.sessionId);
   }
 
   /** Ends the session when it was opened for forwards alone and nobody wants one any more. */
-  async function releasePortForwardSessionIfIdle(sessionId: string): Promise<void> {
-    const session = sessions.get(sessionId);
-    if (!session || [...wanted, ...held].some((each) => each.sessionId === sessionId)) return;
-    if (portForwardSessionCanBeReleased(session.purpose, list.get(), sessionId)) {
-      await manager.destroy(sessionId);
-    }
+  async function release(sessionId: string | null): Promise<void> {
+    const session = sessions.get(sessionId ?? '');
+    if (session && portForwardSessionCanBeReleased(session.purpose, [...forwards.values()], session.id))
+      await manager.destroy(session.id);
   }
-
-  const releaseQuietly = (sessionId: string): Promise<void> =>
-    releasePortForwardSessionIfIdle(sessionId).catch((error) =>
-      console.warn('[PortForward] Failed to release idle session', translateError(error)),
-    );
-
-  function reuseOrOpen(isWanted: (session: ManagedSSHSession) => boolean, open: () => string): string {
-    const [session] = sessions
-      .list()
-      .filter((each) => each.purpose === 'port-forward' && isWanted(each))
-      .sort((one, other) => other.updatedAt - one.updatedAt);
-    if (!session) return open();
-    if (isDown(session)) void manager.retry(session.id, { followsHost: true });
-    return session.id;
-  }
-
-  const options = { purpose: 'port-forward' } as const;
 
   return {
-    /** The session for all forwards of a saved host. Gives its id at once. */
-    async openPortForwardSession(hostId: string): Promise<string> {
-      const host = await getHost(hostId);
-      return reuseOrOpen(
-        (session) => host !== null && leadsToHost(session, host),
-        () => manager.openHostSession(hostId, options),
-      );
+    /** How it goes stands in the forward's record. */
+    switchRuleOn(ruleId: string): void {
+      const last = forwards.get(ruleId);
+      if (last && isOn(last)) return;
+      void begin({ ...newForward, id: ruleId, lastPort: last?.lastPort ?? 0 });
     },
 
-    openZorvanePortForwardSession: async (profileId: string, asset: ZorvaneAsset): Promise<string> =>
-      reuseOrOpen(
-        ({ hostId }) => hostId === zorvaneAssetHostId(profileId, asset.id),
-        () => manager.openZorvaneSession(profileId, asset, options),
-      ),
+    /** Also ends the session that was opened for forwards alone, with its last one. */
+    switchRuleOff,
 
-    /** Until the answer is called, the session stays though it has no forward yet. */
-    holdPortForwardSession(sessionId: string): () => void {
-      const hold = { sessionId };
-      held.add(hold);
-      return () => {
-        held.delete(hold);
-        void releaseQuietly(sessionId);
-      };
+    /** The user has read why it is off. One that did run still says so in its row. */
+    markAsTold(ruleId: string): void {
+      const forward = forwards.get(ruleId);
+      if (!forward || isOn(forward)) return;
+      if (forward.runtime) forward.isTold = true;
+      else forwards.delete(ruleId);
+      publish();
     },
 
-    /** Runs until it is stopped: after a lost connection it comes back with the next one. */
-    async startPortForward(
-      sessionId: string,
-      config: PortForwardConfig,
-      ruleId?: string,
-    ): Promise<ManagedPortForward> {
-      const connectionId = sessions.requireConnectedSSHSession(sessionId);
-      // A forward that is just coming back would find its port taken by itself.
-      const returning = [...wanted].find(
-        (each) =>
-          ruleId &&
-          each.ruleId === ruleId &&
-          each.sessionId === sessionId &&
-          JSON.stringify(each.config) === JSON.stringify(config),
-      );
-      const forward = returning ?? { sessionId, config, ruleId };
-      wanted.add(forward);
-      try {
-        return await startOn(connectionId, forward);
-      } catch (error) {
-        forget((each) => each === forward);
-        throw error;
-      }
-    },
-
-    /** For those that ran before this host has started: they come back with their sessions, which are taken up next. */
-    takeUpLostForwards(forwards: readonly ManagedPortForward[]): void {
-      for (const forward of forwards) {
-        const { sessionId, ruleId } = forward;
-        // The user has switched it off.
-        if (sessions.hasHad(sessionId)) continue;
-        wanted.add({ sessionId, ruleId, config: forward, runtime: { ...forward, status: 'starting' } });
+    /** What the last host had, once its sessions are here. */
+    takeUpPortForwards(left: readonly ManagedPortForward[]): void {
+      for (const forward of left) {
+        if (forward.offSince !== null || sessions.get(forward.sessionId ?? ''))
+          forwards.set(forward.id, { ...forward });
+        else void begin({ ...forward, sessionId: null });
       }
       publish();
     },
 
-    /** Also ends the session that was opened for forwards alone, with its last one. */
-    async stopPortForward(forwardId: string): Promise<void> {
-      // Coming back with the next connection, it gets another id.
-      const stopped = findWanted(forwardId);
-      await getVelmoraNativeModule().stopPortForward(forwardId);
-      if (!stopped) return;
-      forget((forward) => forward === stopped);
-      await releasePortForwardSessionIfIdle(stopped.sessionId);
+    /** They come back whenever their connection does. */
+    carriesPortForwards: (sessionId: string): boolean => carriedBy(sessionId).some(({ runtime }) => runtime),
+
+    /** For a lost connection that won't come back by itself. */
+    givePortForwardsUp(sessionId: string, reason = sessions.get(sessionId)?.error ?? null): void {
+      for (const forward of carriedBy(sessionId)) turnOff(forward, reason);
     },
 
-    releasePortForwardSessionIfIdle,
-    givePortForwardsUp,
-
     subscribePortForwardStore: list.listen,
-    subscribeFailedRules: rulesFailed.listen,
-    /** In the order of their ids; the same list until something changes. */
+    /** The same list until something changes. */
     getPortForwardsSnapshot: list.get,
   };
 }
 
-function managed({ sessionId, ruleId, runtime }: WantedForward): ManagedPortForward | null {
-  return runtime ? { ...runtime, sessionId, ...(ruleId && { ruleId }) } : null;
-}
+const newForward: Omit<ManagedPortForward, 'id' | 'lastPort'> = {
+  sessionId: null,
+  config: null,
+  runtime: null,
+  problem: null,
+  offSince: null,
+  isTold: false,
+};
+
+/** As the next host finds it. */
+export const withoutConnection = ({ error, ...runtime }: PortForwardRuntime): PortForwardRuntime => ({
+  ...runtime,
+  status: 'starting',
+  activeConnectionCount: 0,
+});
 
 /** A lost one still holds its port. */
-function letGo(forwardId: string): void {
-  getVelmoraNativeModule()
-    .stopPortForward(forwardId)
-    .catch(() => {});
+function letGo(runtime: PortForwardRuntime | null): void {
+  if (runtime)
+    getVelmoraNativeModule()
+      .stopPortForward(runtime.forwardId)
+      .catch(() => {});
 }
 
-/** Where any port would do, the user knows the one that it had. */
-async function listenAgain(
+async function listen(
   connectionId: string,
-  { config, runtime }: WantedForward,
+  config: PortForwardConfig,
+  lastPort: number,
 ): Promise<PortForwardRuntime> {
-  if (runtime && config.listenPort === 0) {
+  const { startPortForward } = getVelmoraNativeModule();
+  if (config.listenPort === 0 && lastPort !== 0) {
     try {
-      const { listenPort } = runtime;
-      return await getVelmoraNativeModule().startPortForward(connectionId, { ...config, listenPort });
+      return await startPortForward(connectionId, { ...config, listenPort: lastPort });
     } catch {
       // Someone else has it now.
     }
   }
-  return getVelmoraNativeModule().startPortForward(connectionId, config);
+  return startPortForward(connectionId, config);
 }

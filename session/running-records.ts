@@ -1,5 +1,6 @@
-import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { databaseName } from '#core/database/database-name.ts';
 import { reportError } from '#core/errors/report-error.ts';
+import { libraryDatabase } from '#platform/library-database.ts';
 
 /**
  * What runs in the host, written down at each change: the next host begins it again, however this one ends. Sealed, as it
@@ -11,7 +12,7 @@ export class RunningRecords<Item extends { id: string }> {
   /** As the database has them, by id. */
   private stored = new Map<string, { name: string; text: string }>();
   private lastName = 0;
-  private isWriting = false;
+  private writing: Promise<void> | null = null;
 
   constructor(kind: string) {
     this.prefix = `running/${kind}/`;
@@ -19,7 +20,7 @@ export class RunningRecords<Item extends { id: string }> {
 
   /** What ran when the last host ended, in the order in which it had begun. Called once, before `keep`. */
   async read(): Promise<Item[]> {
-    const { secrets } = await openVelmoraDatabase();
+    const { secrets } = await libraryDatabase().open(databaseName);
     try {
       const found = Object.entries(await secrets.readAll(this.prefix)).sort();
       return found.map(([name, text]) => {
@@ -40,29 +41,34 @@ export class RunningRecords<Item extends { id: string }> {
   /** All that runs by now. What is missing has ended for good. */
   keep(items: readonly Item[]): void {
     this.items = items;
-    if (this.isWriting) return;
-    this.isWriting = true;
-    this.write()
-      // The next change brings them along.
-      .catch(reportError)
-      .finally(() => {
-        this.isWriting = false;
-      });
+    this.writing ??= this.write();
+  }
+
+  /** Resolves once all of it is stored. */
+  async written(): Promise<void> {
+    await this.writing;
   }
 
   private async write(): Promise<void> {
-    const database = await openVelmoraDatabase();
-    for (let written: readonly Item[] | null = null; written !== this.items; ) {
-      written = this.items;
-      const now = new Map(written.map((item) => [item.id, this.describe(item)]));
-      const changed = [...now].filter(([id, { text }]) => this.stored.get(id)?.text !== text);
-      const ended = [...this.stored].filter(([id]) => !now.has(id));
-      if (changed.length + ended.length > 0)
-        await database.transaction(async ({ secrets }) => {
-          for (const [, { name }] of ended) await secrets.delete(name);
-          for (const [, { name, text }] of changed) await secrets.write(name, text);
-        });
-      this.stored = now;
+    try {
+      const database = await libraryDatabase().open(databaseName);
+      for (let written: readonly Item[] | null = null; written !== this.items; ) {
+        written = this.items;
+        const now = new Map(written.map((item) => [item.id, this.describe(item)]));
+        const changed = [...now].filter(([id, { text }]) => this.stored.get(id)?.text !== text);
+        const ended = [...this.stored].filter(([id]) => !now.has(id));
+        if (changed.length + ended.length > 0)
+          await database.transaction(async ({ secrets }) => {
+            for (const [, { name }] of ended) await secrets.delete(name);
+            for (const [, { name, text }] of changed) await secrets.write(name, text);
+          });
+        this.stored = now;
+      }
+    } catch (error) {
+      // The next change brings them along.
+      reportError(error);
+    } finally {
+      this.writing = null;
     }
   }
 

@@ -8,7 +8,7 @@ import { getHost, saveHost } from '#core/hosts/host-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
-import type { ManagedSSHSession } from './managed-session.ts';
+import { leftBehind, type ManagedSSHSession } from './managed-session.ts';
 import { listSessionHistories } from './recent-connections.host.ts';
 
 describe.runIf(labWorksHere)('sessions on a real server', () => {
@@ -73,15 +73,12 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
   test('a host that has moved is opened anew, and its live sessions stay where they are', async () => {
     const terminal = await sessions.connect();
     const { hostId, host: opened } = manager.getSession(terminal) as ManagedSSHSession;
-    const forwards = await manager.openPortForwardSession(hostId);
-    await sessions.until(forwards, isConnected);
     const before = (await getHost(hostId)) as Host;
     const renamed = await saveHost({ ...before, name: 'renamed' });
     expect(manager.getMostRecentTerminalSession(renamed)?.id).toBe(terminal);
 
     const moved = await saveHost({ ...before, port: Number(await sessions.lab.start('sshd.b')) });
     expect(manager.getMostRecentTerminalSession(moved)).toBeNull();
-    expect(await manager.openPortForwardSession(hostId)).not.toBe(forwards);
     // What is found out about the system meanwhile doesn't move it.
     await sessions.until(terminal, ({ host }) => host?.logo);
     expect(manager.getSession(terminal)?.host?.port).toBe(opened?.port);
@@ -97,7 +94,7 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
       ({ status }) => status === 'failed',
     );
     const lost = { ...failed, id: 'lost', status: 'connected', createdAt: 7 } as const;
-    manager.takeUpLost([{ ...failed, id: 'before' }, lost]);
+    manager.takeUpSessions([{ ...failed, id: 'before' }, lost].map(leftBehind));
     expect(manager.getSession('before')).toMatchObject({ status: 'failed', error: failed.error });
     // Its age tells it from others of its host.
     expect(manager.getSession('lost')).toMatchObject({ status: 'disconnected', createdAt: 7 });

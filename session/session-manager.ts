@@ -5,12 +5,11 @@ import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
 import type { NativeSSHClient } from './engine-client/ssh-client.ts';
 import {
   hasEnded,
-  hasFailed,
   isAsking,
   isDown,
+  isLost,
   type ManagedSSHSession,
   newSession,
-  noConnection,
   type WantedSession,
 } from './managed-session.ts';
 import { createPortForwards } from './port-forwards.ts';
@@ -47,16 +46,11 @@ export class SSHSessionManager extends SessionDirectory {
     void this.connector.connect(id);
   }
 
-  /** For sessions that were open before this host has started: their connections are lost with the former one. */
-  takeUpLost(sessions: readonly ManagedSSHSession[]): void {
-    for (const session of sessions) {
-      // The user has ended it.
-      if (this.store.hasHad(session.id)) continue;
-      // Whether to try again what had failed is the user's choice, as before.
-      const isLost = !hasFailed(session) || session.willReconnect;
-      const lost = { ...noConnection, status: 'disconnected', closeReason: 'transport-error' } as const;
-      this.store.add(isLost ? { ...session, ...lost } : session);
-      if (isLost) this.connector.showLoss(session.id);
+  /** What the last host has left. Lost sessions connect again. */
+  takeUpSessions(left: readonly ManagedSSHSession[]): void {
+    for (const session of left) {
+      this.store.add(session);
+      if (isLost(session)) this.connector.showLoss(session.id);
     }
   }
 
@@ -164,17 +158,18 @@ export class SSHSessionManager extends SessionDirectory {
 export function createSessionManager(client: NativeSSHClient, reconnectDelays = usualReconnectDelays) {
   const store = new SessionStore();
   const manager = new SSHSessionManager(client, store);
-  const { givePortForwardsUp, ...portForwards } = createPortForwards(store, manager);
+  const { carriesPortForwards, ...portForwards } = createPortForwards(store, manager);
   const { abandonSFTPTransfers, ...transfers } = createSFTPTransfers(store, (id) => manager.destroy(id));
   const { hurry: reconnectNow } = startAutoReconnect({
     sessions: store,
     connect: (id) => manager.retry(id),
     isWanted: async () => (await getTerminalPreferences()).autoReconnect,
     gaveUp(id) {
-      givePortForwardsUp(id);
+      portForwards.givePortForwardsUp(id);
       abandonSFTPTransfers(id);
     },
     delays: reconnectDelays,
+    isLasting: carriesPortForwards,
   });
   rememberConnections(store, client);
   // Some servers end a shell into which nobody types. Files on their way go on without it.

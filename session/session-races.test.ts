@@ -23,8 +23,6 @@ const module = {
   forgetScreen: vi.fn(async () => {}),
   detectOS: async () => '',
   attachTmuxSession: vi.fn<() => Promise<void>>(),
-  startPortForward: vi.fn<() => Promise<object>>(),
-  stopPortForward: vi.fn(async () => {}),
 };
 const manager = createSessionManager(new NativeSSHClient());
 
@@ -109,31 +107,20 @@ test('a session that ends before its connection is answered does not pass for co
   expect(module.writeToScreen).toHaveBeenCalledWith(id, expect.stringContaining('Connection closed'));
 });
 
-test.each<[string, (id: string) => Promise<unknown>, (held: Promise<never>) => void]>([
-  [
-    'switching tmux workspace',
-    (id) => manager.attachTmuxSession(id, { id: '$1', name: 'work' }),
-    (held) => module.attachTmuxSession.mockReturnValueOnce(held),
-  ],
-  [
-    'starting port forwarding',
-    (id) => manager.startPortForward(id, { mode: 'dynamic', listenPort: 0, proxyProtocol: 'socks5' }),
-    (held) => module.startPortForward.mockReturnValueOnce(held),
-  ],
-])('a connection that is replaced while %s ends that', async (work, begin, hold) => {
+test('a connection that is replaced while its terminal switches to a tmux workspace ends that', async () => {
   const { id, answer } = await heldAttempt();
   answer(connected('first'));
   await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
-  const held = Promise.withResolvers<object>();
-  hold(held.promise as Promise<never>);
-  const working = expect(begin(id)).rejects.toThrow(`SSH session changed while ${work}.`);
+  const held = Promise.withResolvers<void>();
+  module.attachTmuxSession.mockReturnValueOnce(held.promise);
+  const working = expect(manager.attachTmuxSession(id, { id: '$1', name: 'work' })).rejects.toThrow(
+    'SSH session changed while switching tmux workspace.',
+  );
   module.connect.mockResolvedValueOnce(connected('second'));
   await manager.retry(id);
-  held.resolve({ forwardId: 'stray', sessionId: 'first', mode: 'dynamic', status: 'running' });
+  held.resolve();
   await working;
   expect(manager.getSession(id)?.target).toEqual({ kind: 'shell' });
-  expect(manager.getPortForwardsSnapshot()).toEqual([]);
-  if (work.includes('port')) expect(module.stopPortForward).toHaveBeenCalledWith('stray');
 });
 
 test.each([

@@ -8,8 +8,6 @@ type SessionChange =
 /** The records of all sessions. */
 export class SessionStore {
   private readonly sessions = new Map<string, ManagedSSHSession>();
-  /** Of all that were ever added. */
-  private readonly ids = new Set<string>();
   private readonly followers: ((change: SessionChange) => void)[] = [];
   private readonly records = createObserved<readonly ManagedSSHSession[]>([]);
   /** Newest first; the same list until something changes. */
@@ -36,13 +34,7 @@ export class SessionStore {
     return session.nativeSessionId;
   }
 
-  /** Whether there has ever been such a session. */
-  hasHad(id: string): boolean {
-    return this.ids.has(id);
-  }
-
   add(session: ManagedSSHSession): void {
-    this.ids.add(session.id);
     this.sessions.set(session.id, session);
     this.changed({ now: session, before: null });
   }

@@ -1,16 +1,22 @@
 import { AppError } from '#core/errors/app-error.ts';
 import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
-import { hostSessions } from '#session/host-sessions.ts';
+import { hostSessions, untilKept } from '#session/host-sessions.ts';
 import { leadsToHost } from '#session/leads-to-host.ts';
-import type { ManagedSSHSession, WantedSession } from '#session/managed-session.ts';
-import type { ManagedPortForward } from '#session/port-forwards.ts';
+import type { WantedSession } from '#session/managed-session.ts';
 
 // What a page has done with sessions. How it goes stands in their records.
 
 /** The page has chosen the id, so that it can show the session at once. */
-export const openSession = async (id: string, wanted: WantedSession): Promise<void> =>
+export async function openSession(id: string, wanted: WantedSession): Promise<void> {
   hostSessions.begin(id, wanted);
+  await untilKept();
+}
+
+export async function closeSession(id: string): Promise<void> {
+  await hostSessions.close(id);
+  await untilKept();
+}
 
 /** The user wants it: it goes to where its host is by now. */
 export const retry = (id: string): Promise<void> => hostSessions.retry(id, { followsHost: true });
@@ -18,7 +24,6 @@ export const retry = (id: string): Promise<void> => hostSessions.retry(id, { fol
 export const resume = (id: string): Promise<void> => hostSessions.resume(id);
 /** For work that is meant for its server alone. */
 export const bringBack = (id: string): Promise<void> => hostSessions.retry(id);
-export const destroy = (id: string): Promise<void> => hostSessions.close(id);
 export const resize = (id: string, cols: number, rows: number): Promise<void> =>
   hostSessions.resize(id, cols, rows);
 /** A screen shows the session. */
@@ -39,20 +44,8 @@ export async function typeSavedPassword(id: string): Promise<void> {
   await hostSessions.write(id, await savedPassword(id));
 }
 
-/** Milliseconds. The phone may have put the page to sleep. */
-const timeToSendAgain = 3_600_000;
-
-/** `shown`: sessions that we don't list, but the page still shows, as it does these forwards. */
-export async function beginWithPage(
-  shown: readonly ManagedSSHSession[],
-  forwards: readonly ManagedPortForward[],
-): Promise<void> {
-  hostSessions.leaveSFTPSessions();
-  hostSessions.takeUpLostForwards(forwards);
-  hostSessions.takeUpLost(shown);
-  // Only those that a screen shows are retained once more. Until then the page sends its files again.
-  hostSessions.leaveSFTPSessions(timeToSendAgain);
-}
+/** Another page begins. Only the file browsers that it shows are retained once more. */
+export const beginPage = async (): Promise<void> => hostSessions.leaveSFTPSessions();
 
 async function savedPassword(id: string): Promise<string> {
   const session = hostSessions.getSession(id);

@@ -14,14 +14,14 @@ import styles from './access-button.module.css';
 interface AccessButtonProps {
   rule: PortForwardRule;
   /** Only a forward that runs can be reached. */
-  forward: PortForwardRuntime | undefined;
+  forward: PortForwardRuntime | null;
 }
 
 /** Leads to a web page behind the forward; of all else it copies the address. */
 export function AccessButton({ rule, forward }: AccessButtonProps) {
   const { t } = useTranslation('tools');
   const isWeb = rule.type !== 'dynamic' && (rule.protocol === 'http' || rule.protocol === 'https');
-  const access = portForwardAccessTarget(rule, forward ?? null);
+  const access = portForwardAccessTarget(rule, forward);
   const use = async () => {
     if (!access) return;
     try {

@@ -3,15 +3,19 @@ import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { joinAddress } from '#session/port-forward-rules.ts';
 
-/** Where it listens: the real port once it runs. */
-export function listenText(rule: PortForwardRule, forward: PortForwardRuntime | undefined): string {
-  if (forward) return forward.listenAddress;
-  const host = rule.listenHost || (rule.type === 'remote' ? '0.0.0.0' : '127.0.0.1');
-  return joinAddress(host, rule.localPort || i18n.t('tools:portForwarding.automatic'));
+/** Where it listens: the real port once it runs. On which of its addresses a server listens is its own choice. */
+export function listenText(
+  rule: PortForwardRule,
+  forward: PortForwardRuntime | null,
+  serverName: string | undefined,
+): string {
+  const port = forward?.listenPort || rule.localPort || i18n.t('tools:portForwarding.automatic');
+  if (rule.type === 'remote') return joinAddress(serverName ?? '0.0.0.0', port);
+  return forward?.listenAddress ?? joinAddress(rule.listenHost || '127.0.0.1', port);
 }
 
 /** Where the connections go. */
-export function targetText(rule: PortForwardRule, forward: PortForwardRuntime | undefined): string {
+export function targetText(rule: PortForwardRule, forward: PortForwardRuntime | null): string {
   if (forward) return runtimeTargetText(forward);
   if (rule.type === 'dynamic') return (rule.proxyProtocol ?? 'socks5').toUpperCase();
   const host = rule.remoteHost || (rule.type === 'remote' ? '127.0.0.1' : '*');

@@ -1,6 +1,7 @@
 import { reportError } from '#core/errors/report-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { listPortForwards } from '#core/port-forwards/port-forward-store.host.ts';
+import type { ManagedPortForward } from '#session/port-forwards.ts';
 import { sshSessionManager } from '#session/sessions.ts';
 import { showMessage } from '#ui/alerts/show-message.ts';
 
@@ -9,26 +10,25 @@ export function tellFailedStarts(): void {
   const shown = new Set<string>();
   const look = () => {
     const news = sshSessionManager
-      .getRuleStarts()
-      .filter(({ ruleId, isTold }) => !isTold && !shown.has(ruleId));
+      .getPortForwardsSnapshot()
+      .filter(({ id, offSince, isTold }) => offSince !== null && !isTold && !shown.has(id));
     // A lost connection takes several along.
-    for (const [failure, starts] of Map.groupBy(news, (start) => start.failure)) {
-      if (failure === null) continue;
-      const ruleIds = starts.map(({ ruleId }) => ruleId);
-      void tell(ruleIds, failure, starts[0]?.endedAt).catch(reportError);
-    }
+    for (const forwards of Map.groupBy(news, ({ problem }) => problem).values())
+      void tell(forwards).catch(reportError);
   };
-  const tell = async (ruleIds: string[], failure: string, endedAt: number | undefined) => {
-    for (const ruleId of ruleIds) shown.add(ruleId);
+  const tell = async (forwards: readonly ManagedPortForward[]) => {
+    const ids = forwards.map(({ id }) => id);
+    for (const id of ids) shown.add(id);
     const rules = await listPortForwards().catch(() => []);
-    const names = rules.filter(({ id }) => ruleIds.includes(id)).map(({ name }) => name);
+    const names = rules.filter(({ id }) => ids.includes(id)).map(({ name }) => name);
+    const hadRun = forwards.some(({ runtime }) => runtime);
     await showMessage(
-      i18n.t(`tools:portForwarding.${endedAt ? 'ended' : 'startFailed'}`),
-      [names.join(', '), failure].filter(Boolean).join('\n'),
+      i18n.t(`tools:portForwarding.${hadRun ? 'ended' : 'startFailed'}`),
+      [names.join(', '), forwards[0]?.problem].filter(Boolean).join('\n'),
     );
-    await Promise.all(ruleIds.map((ruleId) => sshSessionManager.cancelRuleStart(ruleId)));
-    for (const ruleId of ruleIds) shown.delete(ruleId);
+    await Promise.all(ids.map((id) => sshSessionManager.markRuleAsTold(id)));
+    for (const id of ids) shown.delete(id);
   };
-  sshSessionManager.subscribeRuleStarts(look);
+  sshSessionManager.subscribePortForwardStore(look);
   look();
 }

@@ -4,30 +4,31 @@ import { ToggleSwitch } from '#ui/controls/toggle-switch.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ForwardRow } from './forward-row.tsx';
 import { forwardProblem, runtimeTargetText } from './rule-texts.ts';
-import { useStopForward } from './use-stop-forward.ts';
+import { useRuleSwitch } from './use-rule-switch.ts';
 
 interface UnmatchedRuntimeRowProps {
   forward: ManagedPortForward;
   host: Host | null;
 }
 
-/** A forward without a rule: it can only be stopped. */
+/** A forward whose rule is gone: it can only be stopped. */
 export function UnmatchedRuntimeRow({ forward, host }: UnmatchedRuntimeRowProps) {
   const { t } = useTranslation('tools');
-  const { isStopping, stop } = useStopForward(forward.forwardId);
+  const { isOn, isStopping, switchTo } = useRuleSwitch(forward.id, forward);
+  const { runtime } = forward;
+  if (!runtime) return null;
   return (
     <ForwardRow
       host={host}
-      title={`${forward.listenAddress} → ${runtimeTargetText(forward)}`}
-      problem={forwardProblem(forward)}
-      detail={`${host?.name ?? t('portForwarding.unknownHost')} · ${t(`portForwarding.modes.${forward.mode}`)}`}
+      title={`${runtime.listenAddress} → ${runtimeTargetText(runtime)}`}
+      problem={forwardProblem(runtime)}
+      detail={`${host?.name ?? t('portForwarding.unknownHost')} · ${t(`portForwarding.modes.${runtime.mode}`)}`}
       progress={isStopping ? t('portForwarding.status.stopping') : undefined}
     >
       <ToggleSwitch
         accessibilityLabel={t('portForwarding.stop')}
-        value={!isStopping}
-        disabled={isStopping}
-        onValueChange={() => void stop()}
+        value={isOn}
+        onValueChange={() => switchTo(false)}
       />
     </ForwardRow>
   );

@@ -46,6 +46,11 @@ export async function listCredentials(): Promise<Credential[]> {
   return parsePayloads(await database.all<PayloadRow>(sql));
 }
 
+/** Whether the system's keyring guards what credentials hold. */
+export async function areCredentialsGuarded(): Promise<boolean> {
+  return (await openVelmoraDatabase()).secrets.areGuarded();
+}
+
 export async function getCredential(id: string): Promise<Credential | null> {
   return getCredentialInternal(await openVelmoraDatabase(), id);
 }

@@ -101,6 +101,7 @@ function createHandle(
         ]);
         return rows.map(({ name }) => name);
       },
+      areGuarded: sealer.isGuarded,
       async write(name, secret) {
         const sealed = await sealer.seal(secret, name);
         const sql =

@@ -37,6 +37,8 @@ export function createDeviceKey(file: string): () => Promise<KeyObject> {
   };
 }
 
+export const liesInClear = (file: string): boolean => readPlace(file)?.store === 'file';
+
 async function loadKey(file: string): Promise<KeyObject> {
   const place = readPlace(file) ?? (await makeKey(file));
   const text = place.store === 'file' ? place.key : await readFromKeyring(place.account);

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Failure } from '#contract/failure.ts';
 import { isSealed, type SealedText, type Sealing } from '#contract/platform/database.ts';
 import { isSecretLost } from '#core/database/unreadable-secret.ts';
-import { createDeviceKey, secretLost } from './device-key.ts';
+import { createDeviceKey, liesInClear, secretLost } from './device-key.ts';
 
 const cipherName = 'aes-256-gcm';
 const mark = 'sealed:v1:';
@@ -40,6 +40,8 @@ export interface Sealer {
   seal(secret: string, boundTo: string): Promise<SealedText>;
   /** Opens texts that are bound to what `boundTo` tells of their place. One that can't be read is a failure. */
   openEach(texts: { sealed: string; boundTo: string }[]): Promise<(string | Failure)[]>;
+  /** Whether the system's keyring has all keys. */
+  isGuarded(): Promise<boolean>;
   /** For when the user has given up what they have sealed. */
   forgetLostKeys(): Promise<void>;
 }
@@ -71,6 +73,10 @@ export function createSealer(dataFolder: string): Sealer {
         }
         return failure;
       });
+    },
+    async isGuarded() {
+      await deviceKey.load().catch(() => {});
+      return !liesInClear(deviceKey.file) && !liesInClear(spareKey.file);
     },
     async forgetLostKeys() {
       for (const { file, load } of [deviceKey, spareKey]) {

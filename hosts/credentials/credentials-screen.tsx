@@ -1,6 +1,10 @@
 import { useState } from 'react';
 import type { Credential } from '#core/credentials/credential-records.ts';
-import { deleteCredential, listCredentials } from '#core/credentials/credential-store.host.ts';
+import {
+  areCredentialsGuarded,
+  deleteCredential,
+  listCredentials,
+} from '#core/credentials/credential-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showMessage } from '#ui/alerts/show-message.ts';
@@ -17,11 +21,16 @@ import { navigation } from '#ui/navigation/navigation.ts';
 import { CredentialAddMenu } from './credential-add-menu.tsx';
 import { credentialDetail, credentialIcon, findCredentials, isDesktopOnly } from './credential-texts.ts';
 
+const readCredentials = async () => {
+  const [credentials, areGuarded] = await Promise.all([listCredentials(), areCredentialsGuarded()]);
+  return { credentials, areGuarded };
+};
+
 /** The logins that hosts refer to. */
 export function CredentialsScreen() {
   const { t } = useTranslation('credentials');
   const { t: commonText } = useTranslation('common');
-  const library = useLibraryData(listCredentials);
+  const library = useLibraryData(readCredentials);
   const [query, setQuery] = useState('');
   return (
     <LibraryPage
@@ -34,7 +43,7 @@ export function CredentialsScreen() {
         loadingLabel={t('loading')}
         failureTitle={commonText('states.failed')}
       >
-        {(credentials) => {
+        {({ credentials, areGuarded }) => {
           const found = findCredentials(credentials, query);
           if (found.length > 0) {
             return (
@@ -48,8 +57,10 @@ export function CredentialsScreen() {
               </section>
             );
           }
-          const texts = query ? 'search' : 'first';
-          return <EmptyState title={t(`empty.${texts}Title`)} description={t(`empty.${texts}Description`)} />;
+          if (query)
+            return <EmptyState title={t('empty.searchTitle')} description={t('empty.searchDescription')} />;
+          const description = areGuarded ? 'empty.firstDescription' : 'empty.firstUnguarded';
+          return <EmptyState title={t('empty.firstTitle')} description={t(description)} />;
         }}
       </LibraryContent>
     </LibraryPage>

@@ -74,6 +74,7 @@ export function HostAdvancedSettings({ form }: { form: HostForm }) {
           </FormRows>
           <FormField
             label={t('form.startupCommand')}
+            hint={t('form.startupHint')}
             {...field('startupCommand')}
             placeholder={t('form.startupPlaceholder')}
             codeHeight={112}

@@ -14,7 +14,6 @@ import { listSessionHistories } from './recent-connections.host.ts';
 describe.runIf(labWorksHere)('sessions on a real server', () => {
   let sessions: LabSessions;
   let manager: LabSessions['manager'];
-  const isConnected = ({ status }: ManagedSSHSession) => status === 'connected';
 
   beforeAll(async () => {
     for (const level of ['info', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});

@@ -59,10 +59,18 @@ describe.skipIf(!labWorksHere)('a session', () => {
     await engine.disconnect(id);
   });
 
-  test('in which nobody could type anything ends as one that was turned away', async () => {
-    const id = await open(port, { startupCommand: 'echo "No"body gets in; exit' });
-    await shows(id, /^Nobody/m);
-    expect(await closed(id)).toMatchObject({ closeReason: 'turned-away' });
+  test('that its user has not ended is told from one that he has', async () => {
+    const full = await open(port, { startupCommand: 'echo "No"body gets in; exit' });
+    await shows(full, /^Nobody/m);
+    expect(await closed(full)).toMatchObject({ closeReason: 'turned-away' });
+
+    vi.useFakeTimers({ toFake: ['Date'] });
+    const idle = await open(port);
+    await engine.write(idle, 'TMOUT=1\n');
+    vi.setSystemTime(Date.now() + 900_000);
+    expect(await closed(idle)).toMatchObject({ closeReason: 'turned-away' });
+    vi.useRealTimers();
+    expect(output(idle)).toContain('auto-logout');
   });
 
   test('for files gets its shell when it becomes a terminal', async () => {
@@ -78,6 +86,13 @@ describe.skipIf(!labWorksHere)('a session', () => {
 
   test.each<[string, string, (id: string) => unknown, SessionClosed['closeReason'], RegExp]>([
     ['exit', 'sshd', (id) => engine.write(id, 'exit 3\n'), 'remote-exit', /^Connection closed\.$/],
+    [
+      'a killed shell',
+      'sshd',
+      (id) => engine.write(id, 'kill -9 $$\n'),
+      'turned-away',
+      /^Connection closed\.$/,
+    ],
     ['the user', 'sshd', (id) => engine.disconnect(id), 'user-disconnect', /^Connection closed\.$/],
     ['a stopped server', 'sshd.b', () => stopProcesses(lab, 'sshd.b'), 'transport-error', /ETIMEDOUT/],
     ['a killed server', 'sshd.c', () => lab.stop('sshd.c'), 'transport-error', /ECONNRESET/],

@@ -24,13 +24,15 @@ export interface Session {
   resize(size: TerminalSize): void | Promise<void>;
   /** Called before the connection is closed, so that the server can still be tidied up; 2 seconds at most. */
   onEnd(tidyUp: TidyUp): () => void;
-  end(reason: EndReason, loss?: Loss): Promise<void>;
+  end(reason: SessionClosed['closeReason'], loss?: Loss): Promise<void>;
 }
 
-type EndReason = Exclude<SessionClosed['closeReason'], 'turned-away'>;
-type TidyUp = (reason: EndReason) => void | Promise<void>;
+type TidyUp = (reason: SessionClosed['closeReason']) => void | Promise<void>;
 
 const timeToTidyUp = 2000;
+
+/** In milliseconds. What ends so soon after a key has been ended by its user, as by "exit". */
+const timeToExit = 3000;
 
 export interface Sessions {
   /** Throws "session is not connected". */
@@ -90,7 +92,7 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
         },
       });
 
-      async function finish(reason: EndReason, { message, details }: Loss) {
+      async function finish(reason: SessionClosed['closeReason'], { message, details }: Loss) {
         sessions.delete(id);
         // The app no longer listens to a session that it has ended itself.
         const shown = reason === 'user-disconnect' ? terminal.leave() : terminal.finish();
@@ -107,7 +109,7 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
           stream: 'status',
           data: message,
           ...(details && { details }),
-          closeReason: reason === 'remote-exit' && !terminal.isTypedInto() ? 'turned-away' : reason,
+          closeReason: reason === 'remote-exit' && terminal.idleTime() > timeToExit ? 'turned-away' : reason,
         });
       }
 

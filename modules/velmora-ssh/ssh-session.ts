@@ -35,7 +35,7 @@ export async function openSSHSession(
 
   if (shell) {
     session.terminal.connect(shell.line);
-    shell.ended.then(() => shell && session.end('remote-exit'));
+    shell.ended.then(() => shell && session.end(endOf(shell)));
     // Closed by the user while something else runs over the connection, which goes on.
     session.next.then((next) => {
       if (next) return;
@@ -84,6 +84,8 @@ async function openFirstShell(
   }
 }
 
+const endOf = (shell: Shell) => (shell.wasKilled() ? 'turned-away' : 'remote-exit');
+
 function openShellOnDemand(session: Session, connection: Connection, options: ShellOptions): void {
   const { terminal } = session;
   let opening: Promise<void> | null = null;
@@ -93,7 +95,7 @@ function openShellOnDemand(session: Session, connection: Connection, options: Sh
     terminal.connect(shell.line);
     shell.ended.then(() => {
       // A shell that ends by itself, as some servers for files have it, leaves the session as it was.
-      if (terminal.isTypedInto()) session.end('remote-exit');
+      if (terminal.idleTime() < Number.POSITIVE_INFINITY) session.end(endOf(shell));
       opening = null;
     });
   }

@@ -16,6 +16,8 @@ export interface Shell {
   ended: Promise<void>;
   /** Whether the server has ended it, as far as is known at this moment. */
   hasExited(): boolean;
+  /** It has not ended by itself. */
+  wasKilled(): boolean;
   close(): void;
 }
 
@@ -67,11 +69,15 @@ export async function openShell(
 function createShell(channel: ClientChannel, grant: (bytes: number) => void): Shell {
   const { promise: ended, resolve } = Promise.withResolvers<void>();
   let exited = false;
+  let isKilled = false;
   const exit = () => {
     exited = true;
   };
   channel
-    .on('exit', exit)
+    .on('exit', (_code: number | null, signal?: string) => {
+      exit();
+      isKilled = Boolean(signal);
+    })
     .on('end', exit)
     .on('close', resolve)
     .on('error', () => {});
@@ -80,6 +86,7 @@ function createShell(channel: ClientChannel, grant: (bytes: number) => void): Sh
   return {
     ended,
     hasExited: () => exited,
+    wasKilled: () => isKilled,
     close: () => channel.close(),
     line: {
       read(listener) {

@@ -17,7 +17,8 @@ export interface Terminal extends Pick<OutputFlow, 'acknowledge' | 'leave' | 'sh
   cover(line: TerminalLine): () => void;
   /** What the user types. Input before the first line is kept for it. */
   write(text: string): void;
-  isTypedInto(): boolean;
+  /** Milliseconds since the user has typed something; Infinity: he never has. */
+  idleTime(): number;
   /** The same for the shell, also when a program covers it. */
   writeToShell(text: string): void;
   resize(size: TerminalSize): void;
@@ -42,7 +43,7 @@ export function createTerminal({ size, encoding, backspaceMode, output }: Termin
   let front: Program | null = null;
   let shown: Program | null = null;
   let early: Buffer[] = [];
-  let isTypedInto = false;
+  let typedAt = Number.NEGATIVE_INFINITY;
   const flow = createOutputFlow({ ...output, taken: (bytes) => shown?.line.taken(bytes) });
 
   function show(next: Program | null) {
@@ -82,11 +83,11 @@ export function createTerminal({ size, encoding, backspaceMode, output }: Termin
       };
     },
     write(text) {
-      isTypedInto = true;
+      typedAt = Date.now();
       if (front) front.line.write(Buffer.from(text));
       else writeToShell(text);
     },
-    isTypedInto: () => isTypedInto,
+    idleTime: () => Date.now() - typedAt,
     writeToShell,
     resize(next) {
       size = next;

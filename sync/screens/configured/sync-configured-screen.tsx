@@ -162,7 +162,7 @@ export function SyncConfiguredScreen({
       </SyncSection>
       <SyncPassphraseSheet
         {...sheet}
-        isRemembered={isRemembered || sheet.mode === 'reset'}
+        isRemembered={isRemembered}
         onClose={() => setSheet((last) => ({ ...last, visible: false }))}
       />
     </SyncPage>

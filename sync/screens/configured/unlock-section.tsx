@@ -20,7 +20,8 @@ interface UnlockSectionProps {
 export function UnlockSection({ action, disabled, onReset }: UnlockSectionProps) {
   const { t } = useTranslation('sync');
   const [passphrase, setPassphrase] = useState('');
-  const [remember, setRemember] = useState(true);
+  // Whoever wants it kept isn't asked here.
+  const [remember, setRemember] = useState(false);
   const submit = () => void unlock(action, passphrase, remember);
   return (
     <SyncSection title={t('settings.sections.unlock')}>

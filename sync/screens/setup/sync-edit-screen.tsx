@@ -44,7 +44,7 @@ export function SyncEditScreen({
   const { phase } = useCloudSyncStatus();
   const connection = useConnectionDraft(account, config);
   const [passphrase, setPassphrase] = useState('');
-  const [remember, setRemember] = useState(isRemembered || isLocked);
+  const [remember, setRemember] = useState(isRemembered);
   /** Another place can have a password of its own. */
   const [isRefused, setRefused] = useState(false);
   const action = useSyncAction();

@@ -5,6 +5,7 @@ import { plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { encrypt } from '#modules/velmora-ssh/connection/encrypt.ts';
 import { reach } from '#modules/velmora-ssh/connection/reach.ts';
+import { trustSystemAuthorities } from '#modules/velmora-ssh/connection/system-authorities.ts';
 import { type ClientCertificate, readClientCertificate } from './client-certificate.ts';
 import { serverOf } from './instance-address.ts';
 
@@ -27,7 +28,7 @@ export async function openInstanceSocket(
   if (url.protocol === 'http:') return socket.resume();
   try {
     const certificate = await unlessAborted(signal, readClientCertificate(access));
-    const secureContext = certificate ? contextWith(certificate) : undefined;
+    const secureContext = certificate ? await contextWith(certificate) : undefined;
     const rejectUnauthorized = !access.insecureSkipVerify;
     return await encrypt(server.host, socket, signal, { secureContext, rejectUnauthorized });
   } catch (error) {
@@ -36,7 +37,9 @@ export async function openInstanceSocket(
   }
 }
 
-function contextWith(certificate: ClientCertificate): SecureContext {
+async function contextWith(certificate: ClientCertificate): Promise<SecureContext> {
+  // It keeps those that are trusted now.
+  await trustSystemAuthorities();
   try {
     return createSecureContext(certificate);
   } catch (error) {

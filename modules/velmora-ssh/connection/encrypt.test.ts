@@ -12,7 +12,11 @@ import { encrypt, readInTurns } from './encrypt.ts';
 const folder = mkdtempSync(join(tmpdir(), 'encrypt.'));
 const file = (name: string) => readFileSync(join(folder, name));
 
-beforeAll(() => makeCertificates(folder));
+beforeAll(async () => {
+  await makeCertificates(folder);
+  // In place of the system's own list.
+  process.env.SSL_CERT_FILE = join(folder, 'ca.crt');
+});
 afterAll(() => rmSync(folder, { recursive: true }));
 
 async function connectTo(server: Server) {
@@ -25,7 +29,7 @@ async function secured(treat: (client: TLSSocket) => void) {
   const options = { key: file('server.key'), cert: file('server.crt'), maxVersion: 'TLSv1.2' } as const;
   const server = createSecureServer(options, (client) => treat(client.on('error', () => {})));
   const stream = await connectTo(server);
-  const socket = await encrypt('127.0.0.1', stream, AbortSignal.timeout(60_000), { ca: file('ca.crt') });
+  const socket = await encrypt('127.0.0.1', stream, AbortSignal.timeout(60_000));
   const events: string[] = [];
   for (const name of ['error', 'close']) socket.on(name, () => events.push(name));
   // As some who use it do.

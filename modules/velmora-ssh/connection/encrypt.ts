@@ -4,6 +4,7 @@ import { Duplex } from 'node:stream';
 import { setImmediate as othersTurn } from 'node:timers/promises';
 import { type ConnectionOptions, connect, type TLSSocket } from 'node:tls';
 import { unlessAborted } from './deadline.ts';
+import { trustSystemAuthorities } from './system-authorities.ts';
 
 /** Bytes that are decrypted without a look at the clock. */
 const piece = 8192;
@@ -24,6 +25,9 @@ export async function encrypt(
   signal: AbortSignal,
   options: ConnectionOptions = {},
 ): Promise<TLSSocket> {
+  // What happens to it meanwhile shows with the first read.
+  stream.on('error', () => {});
+  await trustSystemAuthorities();
   const bare = host.replace(/^\[(.*)\]$/, '$1');
   const servername = isIP(bare) ? '' : bare;
   const socket = readInTurns(stream, (error) => secured.destroy(error));

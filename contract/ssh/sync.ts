@@ -6,8 +6,8 @@ export interface SyncCalls extends SyncTransportCalls, SyncCipherCalls, SyncRule
 
 /** One call at a time, up to three reads of objects aside. A refused HTTP request rejects with its `status`. */
 export interface SyncTransportCalls {
-  /** Resolves when the place can be read; writes nothing. */
-  testSyncProvider(config: EngineSyncConfig): Promise<void>;
+  /** Resolves when the place can be used: a folder to where it lies for this login. Leaves nothing behind. */
+  testSyncProvider(config: EngineSyncConfig): Promise<string | undefined>;
   /**
    * For a place that the user hasn't saved yet. Null only when it is certainly empty: the app then fills it with its own
    * library.

@@ -18,6 +18,7 @@ import {
   requiresRegionConfirmation,
   resetOfficialSyncBaseline,
 } from '#sync/access/sync-region.ts';
+import { syncProvider } from '#sync/remote/engine-sync-provider.ts';
 import { hasSameSyncTarget, retainOnlyActiveProvider, syncTargetId } from '#sync/remote/sync-target.ts';
 import { getCloudSyncStatus, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import type { SyncRegionSelection } from './configuration.ts';
@@ -49,16 +50,17 @@ export interface SyncConfigurationRequest {
 
 /** Saves it and syncs. When the first sync fails, all is as it was before; but conflicts to merge don't undo it. */
 export async function saveSyncConfiguration(request: SyncConfigurationRequest): Promise<SyncReconcileResult> {
-  let isUndone = false;
+  let isUndone = true;
   const saving = enqueueSyncOperation('saving', false, async () => {
     await requireSyncAccess(request.config);
-    const { isNewRegion, ...wanted } = await chooseRegion(request);
+    const { isNewRegion, ...wanted } = await settlePlace(request);
     if (isNewRegion) await lockSync();
     const passphrases = {
       remembered: await getRememberedSyncPassphrase(),
       session: getCloudSyncSessionPassphrase(),
     };
     const previousConfig = await store(wanted);
+    isUndone = false;
     if (previousConfig && passphrases.session && passphrases.session !== wanted.passphrase) {
       await keepReadable(previousConfig, passphrases.session);
     }
@@ -89,11 +91,16 @@ export async function saveSyncConfiguration(request: SyncConfigurationRequest): 
   });
 }
 
-async function chooseRegion(
+/** Where the library will lie: in a region of the official service, or in a folder that this login can write. */
+async function settlePlace(
   request: SyncConfigurationRequest,
 ): Promise<SyncConfigurationRequest & { isNewRegion: boolean }> {
   const { config, officialRegion: region } = request;
-  if (config.provider !== 'official') return { ...request, isNewRegion: false };
+  if (config.provider !== 'official') {
+    const stored = await getCloudSyncConfig();
+    const isInUse = stored && hasSameSyncTarget(stored, config);
+    return { ...request, config: isInUse ? config : await syncProvider.test(config), isNewRegion: false };
+  }
   const { ownerAccountId } = config;
   const current = await fetchSyncRegion(ownerAccountId);
   if (!region && requiresRegionConfirmation(config, current)) {

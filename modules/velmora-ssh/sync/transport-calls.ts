@@ -17,7 +17,11 @@ export function createTransportCalls(means: PlaceMeans): SyncTransportCalls & { 
   const { serverKeys } = means;
 
   return {
-    testSyncProvider: (config) => places.tryOut(config, async (place) => void (await place.read(dataFile))),
+    testSyncProvider: (config) =>
+      places.tryOut(
+        config,
+        async (place) => (await place.findFolder?.()) ?? void (await place.read(dataFile)),
+      ),
     downloadSyncProviderEnvelope: (config) =>
       places.tryOut(config, async (place) => {
         const file = await place.read(dataFile);

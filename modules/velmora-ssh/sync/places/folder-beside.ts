@@ -50,13 +50,13 @@ export function openFolderBeside(file: URL, config: object): RemoteFolder {
 
   const call =
     <Name extends Operation>(operation: Name) =>
-    (...args: Parameters<RemoteFolder[Name]>) => {
+    (...args: Parameters<Required<RemoteFolder>[Name]>) => {
       const answer = Promise.withResolvers<unknown>();
       const id = count++;
       waiting.set(id, answer);
       worker ??= start();
       worker.postMessage({ id, operation, args } satisfies FolderRequest);
-      return answer.promise as ReturnType<RemoteFolder[Name]>;
+      return answer.promise as ReturnType<Required<RemoteFolder>[Name]>;
     };
 
   return {
@@ -69,6 +69,7 @@ export function openFolderBeside(file: URL, config: object): RemoteFolder {
     remove: call('remove'),
     removeFolder: call('removeFolder'),
     stamp: call('stamp'),
+    findFolder: call('findFolder'),
     close: end,
   };
 }

@@ -19,6 +19,8 @@ export interface RemoteFolder {
   removeFolder(name: string): Promise<void>;
   /** Changes with the file; cheap. Null when the server can't tell. */
   stamp(name: string): Promise<string | null>;
+  /** As `findFolder` of `Place`. */
+  findFolder?(): Promise<string>;
   close(): void;
 }
 
@@ -150,6 +152,7 @@ export function createFolderPlace(folder: RemoteFolder): Place {
       await putInPlace(part, name);
     },
 
+    ...(folder.findFolder && { findFolder: folder.findFolder }),
     close: () => folder.close(),
   };
 }

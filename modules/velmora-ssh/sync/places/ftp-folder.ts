@@ -6,6 +6,7 @@ import type { FTPSync } from '#contract/ssh/sync-config.ts';
 import { collectPieces } from '#modules/velmora-ssh/collect-pieces.ts';
 import type { RemoteFolder } from './folder-place.ts';
 import { largestFile, pathParts } from './place.ts';
+import { findUsableFolder } from './usable-folder.ts';
 
 const silenceMs = 30_000;
 /** Bytes of a list: of some ten thousand files. */
@@ -104,6 +105,12 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
       };
       return (await attempt(ask)) ? stamp : null;
     },
+    findFolder: () =>
+      findUsableFolder(dir, {
+        home: async () => (await connect()).pwd(),
+        make: (path) => attempt((client) => client.send(`MKD ${path}`)),
+        remove: (path) => attempt((client) => client.send(`RMD ${path}`)),
+      }),
     close: () => connection?.close(),
   };
 }

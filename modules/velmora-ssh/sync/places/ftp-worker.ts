@@ -1,4 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads';
+import type { Failure } from '#contract/failure.ts';
 import { asRejection } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import type { FolderAnswer, FolderRequest } from './folder-beside.ts';
 import { openFTPFolder } from './ftp-folder.ts';
@@ -17,7 +18,7 @@ async function answer({ id, operation, args }: FolderRequest): Promise<void> {
   try {
     told.result = await (folder[operation] as (...args: unknown[]) => Promise<unknown>)(...args);
   } catch (error) {
-    const { message, ...facts } = asRejection(error);
+    const { message, ...facts } = (error as Failure).details ? (error as Failure) : asRejection(error);
     told.failure = { message, facts };
   }
   parentPort?.postMessage(told);

@@ -24,6 +24,8 @@ export interface Place {
   replaceData(content: Buffer, expectedMark: string | null): Promise<string | null>;
   /** Writes any other file. Makes missing folders. */
   write(name: string, content: Buffer): Promise<void>;
+  /** Of a folder: where it lies for this login. Rejects where that can't write there. */
+  findFolder?(): Promise<string>;
   /** Ends its connections. It can still be used, and connects again. */
   close(): void;
 }

@@ -11,10 +11,12 @@ import { type OpenFile, openSFTPClient, type SFTPClient } from '#modules/velmora
 import type { RemoteFolder } from './folder-place.ts';
 import { dataFile, largestFile, pathParts } from './place.ts';
 import type { ServerKeys } from './server-keys.ts';
+import { findUsableFolder } from './usable-folder.ts';
 
 const timeoutSec = 30;
 const partLength = 4 * 1024 * 1024;
 const noSuchFile = 2;
+const refused = 3;
 const failed = 4;
 const exists = 11;
 
@@ -56,13 +58,23 @@ export function openSFTPFolder(settings: SFTPSync, serverKeys: ServerKeys): Remo
     }
   }
 
+  /** False when it is refused, also because it exists or is hidden. */
+  const make = async (folder: string): Promise<boolean> =>
+    (await ask(
+      async (sftp) => {
+        await sftp.makeDirectory(folder);
+        return true;
+      },
+      noSuchFile,
+      refused,
+      failed,
+      exists,
+    )) ?? false;
+
   async function makeFolders(folder: string): Promise<void> {
     const parts = pathParts(folder);
-    // The upper ones exist already, and a server may hide them: whether it worked shows with the next request.
-    for (let depth = 1; depth <= parts.length; depth++) {
-      const part = `/${parts.slice(0, depth).join('/')}`;
-      await ask((sftp) => sftp.makeDirectory(part), 3, failed, exists);
-    }
+    // The upper ones exist already: whether it worked shows with the next request.
+    for (let depth = 1; depth <= parts.length; depth++) await make(`/${parts.slice(0, depth).join('/')}`);
   }
 
   return {
@@ -105,6 +117,12 @@ export function openSFTPFolder(settings: SFTPSync, serverKeys: ServerKeys): Remo
       const attributes = await ask((sftp) => sftp.stat(path(name)), noSuchFile);
       return attributes?.modTime === undefined ? null : `${attributes.size} ${attributes.modTime}`;
     },
+    findFolder: () =>
+      findUsableFolder(settings.dir, {
+        home: async () => (await connect()).realPath('.'),
+        make,
+        remove: (folder) => ask((sftp) => sftp.removeDirectory(folder)),
+      }),
     close() {
       opened?.connection.close();
       opened = null;

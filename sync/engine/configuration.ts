@@ -66,25 +66,30 @@ export const prepareCloudSyncSetup = (
     return { remote, localHasData };
   });
 
-/** Also ends one that can't be read. Resolves to why this device could not forget all about it, or null. */
-export const removeCloudSyncConfiguration = (): Promise<unknown> =>
-  enqueueSyncOperation('saving', false, async () => {
-    const removed = await getCloudSyncConfig().catch(() => null);
-    await lockSync();
-    await clearCloudSyncConfig();
+/**
+ * Also ends one that can't be read, and at once: its place may be what hangs. Resolves to why this device could not forget
+ * all about it, or null.
+ */
+export async function removeCloudSyncConfiguration(): Promise<unknown> {
+  const removed = await getCloudSyncConfig().catch(() => null);
+  await forgetConfiguration();
+  return enqueueSyncOperation('saving', false, async () => {
+    // What ran may have brought it back.
+    await forgetConfiguration();
     resetCloudSyncStatus();
     return forgetPlace(removed).then(
       () => null,
       (error) => error,
     );
   });
+}
 
-export const setCloudSyncAutomatic = (autoSyncEnabled: boolean): Promise<CloudSyncConfig> =>
-  enqueueSyncOperation('saving', true, async () => {
-    const config = await updateCloudSyncConfig((current) => ({ ...current, autoSyncEnabled }));
-    notifyCloudSyncScheduleChanged();
-    return requireStored(config);
-  });
+/** Waits for no place that hangs. */
+export async function setCloudSyncAutomatic(autoSyncEnabled: boolean): Promise<CloudSyncConfig> {
+  const config = await updateCloudSyncConfig((current) => ({ ...current, autoSyncEnabled }));
+  notifyCloudSyncScheduleChanged();
+  return requireStored(config);
+}
 
 /** Goes on in the region that the account has moved to, which holds other data. Sync is locked afterwards. */
 export const confirmOfficialSyncRegion = (selection: SyncRegionSelection): Promise<CloudSyncConfig | null> =>
@@ -112,6 +117,11 @@ export const confirmOfficialSyncRegion = (selection: SyncRegionSelection): Promi
 async function test(config: CloudSyncConfig): Promise<CloudSyncConfig> {
   await requireSyncAccess(config);
   return syncProvider.test(config);
+}
+
+async function forgetConfiguration(): Promise<void> {
+  await lockSync();
+  await clearCloudSyncConfig();
 }
 
 async function forgetPlace(removed: CloudSyncConfig | null): Promise<void> {

@@ -25,15 +25,18 @@ export const unlockCloudSync = (passphrase: string, remember: boolean): Promise<
     }
   });
 
-export const lockCloudSync = (): Promise<void> =>
-  enqueueSyncOperation('saving', true, async () => {
-    const passphrase = getCloudSyncSessionPassphrase();
+/** At once, and again after what runs, which may have unlocked it. */
+export async function lockCloudSync(): Promise<void> {
+  const passphrase = getCloudSyncSessionPassphrase();
+  await lockSync();
+  await enqueueSyncOperation('saving', true, async () => {
     await lockSync();
     const config = await getCloudSyncConfig().catch(() => null);
     // Until it is unlocked, the password may have become another one.
     if (config && passphrase) await keepReadable(config, passphrase);
     await clearSyncKeyCache();
   });
+}
 
 /** Forced, it overwrites the cloud, if that still is what the user has seen. */
 export const uploadCloudSync = (

@@ -8,7 +8,7 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import type { SyncAction } from './use-sync-action.ts';
 
 /** Ends sync on this device. What lies in the cloud stays. */
-export function RemoveRow({ action, disabled = false }: { action: SyncAction; disabled?: boolean }) {
+export function RemoveRow({ action }: { action: SyncAction }) {
   const { t } = useTranslation('sync');
   const remove = async () => {
     const isSure = await confirmAction({
@@ -30,7 +30,7 @@ export function RemoveRow({ action, disabled = false }: { action: SyncAction; di
       subtitle={t('settings.removeLocalDescription')}
       showChevron={false}
       busy={action.busy === 'remove'}
-      disabled={disabled || action.busy !== null}
+      disabled={action.busy !== null}
       onPress={() => void remove()}
     />
   );

@@ -35,6 +35,8 @@ interface SyncConfiguredScreenProps {
   isLocked: boolean;
   isRemembered: boolean;
   action: SyncAction;
+  /** For what waits for no place that hangs. */
+  control: SyncAction;
   onEdit: () => void;
 }
 
@@ -44,6 +46,7 @@ export function SyncConfiguredScreen({
   isLocked,
   isRemembered,
   action,
+  control,
   onEdit,
 }: SyncConfiguredScreenProps) {
   const { t } = useTranslation('sync');
@@ -109,7 +112,7 @@ export function SyncConfiguredScreen({
           config={config}
           remote={remote}
           locked={isLocked}
-          otherError={region.error}
+          otherError={control.error ?? region.error}
           busy={action.busy !== null}
           onSync={() => void syncNow(action)}
           onCheck={() => void action.run('check', () => inspectCloudSync(true))}
@@ -151,13 +154,14 @@ export function SyncConfiguredScreen({
           isDamaged={isKnown && status.isDamaged === true}
           hasConflict={status.conflict}
           action={action}
+          control={control}
           disabled={isActive}
           onChangePassphrase={() => openSheet('change')}
         />
       )}
       <SyncSection title={t('settings.sections.danger')}>
         <FieldGroup>
-          <RemoveRow action={action} disabled={isActive} />
+          <RemoveRow action={control} />
         </FieldGroup>
       </SyncSection>
       <SyncPassphraseSheet

@@ -20,6 +20,8 @@ interface UnlockedSectionsProps {
   isDamaged: boolean;
   hasConflict: boolean;
   action: SyncAction;
+  /** For what waits for no place that hangs. */
+  control: SyncAction;
   /** Something runs. */
   disabled: boolean;
   onChangePassphrase: () => void;
@@ -32,6 +34,7 @@ export function UnlockedSections({
   isDamaged,
   hasConflict,
   action,
+  control,
   disabled,
   onChangePassphrase,
 }: UnlockedSectionsProps) {
@@ -49,8 +52,8 @@ export function UnlockedSections({
             title={t('settings.autoSync')}
             subtitle={hasConflict ? t('settings.pageStatus.conflictDescription') : undefined}
             value={config.autoSyncEnabled}
-            disabled={disabled}
-            onValueChange={(isOn) => void action.run('save', () => setCloudSyncAutomatic(isOn))}
+            disabled={control.busy !== null}
+            onValueChange={(isOn) => void control.run('save', () => setCloudSyncAutomatic(isOn))}
           />
           {config.autoSyncEnabled && (
             <SyncInfoRow
@@ -76,9 +79,9 @@ export function UnlockedSections({
             title={t('settings.lockNow')}
             subtitle={t('settings.lockDescription')}
             showChevron={false}
-            busy={action.busy === 'lock'}
-            disabled={disabled}
-            onPress={() => void action.run('lock', lockCloudSync)}
+            busy={control.busy === 'lock'}
+            disabled={control.busy !== null}
+            onPress={() => void control.run('lock', lockCloudSync)}
           />
         </RowGroup>
       </SyncSection>

@@ -1,8 +1,9 @@
-import { getAIConversation } from '#ai/conversations/conversation-store.host.ts';
+import { getAIConversation, saveAIConversation } from '#ai/conversations/conversation-store.host.ts';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
 import { withRealKeys } from '#ai/settings/key-marks.ts';
 import type { AgentCommand } from '#contract/ssh/agent.ts';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
+import { createVelmoraId } from '#core/velmora-id.ts';
 import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { agentSettings } from './agent-settings.ts';
 import { closeEngineAgent, sendToEngineAgent, startEngineAgent } from './engine-agents.ts';
@@ -31,7 +32,15 @@ async function findConversation({ agentId, conversationId }: EarlierWords): Prom
 }
 
 /** Resolves when the agent has taken the command. */
-export const sendToAgent = (id: string, command: AgentCommand): Promise<void> =>
-  sendToEngineAgent(id, command);
+export async function sendToAgent(id: string, command: AgentCommand): Promise<void> {
+  if (command.type === 'retry_from_message') await keepConversation(id);
+  await sendToEngineAgent(id, command);
+}
+
+/** A question that is asked anew takes the place of all that came after it. What was said until now stays in the history. */
+async function keepConversation(agentId: string): Promise<void> {
+  const { conversation } = await getVelmoraNativeModule().takeOverAI(agentId);
+  await saveAIConversation({ ...conversation, id: createVelmoraId() });
+}
 
 export const closeAgent = (id: string): Promise<void> => closeEngineAgent(id);

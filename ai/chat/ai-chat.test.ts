@@ -234,10 +234,16 @@ describe.runIf(labWorksHere)('a chat', () => {
     answers = [{ text: 'Another answer' }];
     chat.edit(chat.get().messages[0] as AIChatMessage);
     chat.write({ text: 'First, again', mentions: [] });
+    // As on a phone that drops the page.
+    close();
+    open(terminal);
+    await until(({ loading }) => !loading);
     await chat.submit();
     await idle();
     expect(words()).toEqual(['First, again', 'Another answer']);
     expect(chat.get()).toMatchObject({ editing: null, draft: { text: 'half written' } });
+    const history = await listAIConversations({ scopeType: 'terminal', scopeTargetId: terminal.hostId });
+    expect(history.map(({ preview }) => preview).slice(0, 2)).toEqual(['Another answer', 'Yes']);
 
     // As when the assistant is switched off.
     answers = [{ text: 'A long answer', delayMs: 100 }];

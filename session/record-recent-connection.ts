@@ -2,6 +2,7 @@ import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { readSharedSettings } from '#core/local-data/shared-settings.ts';
+import { recentConnectionsChanged } from './recent-connection-changes.ts';
 import { normalizeTerminalPreferences } from './terminal-preferences/terminal-preferences.ts';
 
 /** A saved host to which the user has opened a terminal. It stays on this device. */
@@ -43,6 +44,7 @@ export async function recordRecentConnection({
       [await readLimit(handle)],
     );
   });
+  recentConnectionsChanged.emit();
   return entry;
 }
 

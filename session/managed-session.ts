@@ -18,6 +18,10 @@ export interface ManagedSSHSession {
   readonly host: Host | null;
   /** To the server that it was opened for. It stays with that one, unless its user wants to follow the host. */
   readonly way?: string;
+  /** Tells a terminal from the others of its name: it keeps this, whatever becomes of them. 0: it has none yet. */
+  readonly number: number;
+  /** Another server has the host's name. */
+  readonly hasNamesake: boolean;
   /** The engine's id of the connection, while there is one. */
   readonly nativeSessionId: string | null;
   readonly status: ManagedSessionStatus;
@@ -148,6 +152,8 @@ export function newSession(id: string, wanted: WantedSession): ManagedSSHSession
     host: null,
     target: { kind: 'shell' },
     ...initialTerminalSize,
+    number: 0,
+    hasNamesake: false,
     status: 'connecting',
     createdAt: now,
     updatedAt: now,

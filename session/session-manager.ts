@@ -12,6 +12,7 @@ import {
   newSession,
   type WantedSession,
 } from './managed-session.ts';
+import { nameTerminals } from './name-terminals.ts';
 import { createPortForwards } from './port-forwards.ts';
 import { rememberConnections } from './remember-connections.ts';
 import { createServerTools } from './server-tools.ts';
@@ -172,6 +173,7 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
     isLasting: carriesPortForwards,
   });
   rememberConnections(store, client);
+  nameTerminals(store);
   // Some servers end a shell into which nobody types. Files on their way go on without it.
   store.follow(({ now }) => {
     const hasFilesOnly = (session: ManagedSSHSession | null) =>

@@ -38,7 +38,7 @@ export function activeSessionItems(
         kind: 'active',
         key: `active:${session.id}`,
         session,
-        name: terminalName(session, sessions),
+        name: terminalName(session),
         savedHost: host && leadsToHost(session, host) ? host : null,
       };
     });

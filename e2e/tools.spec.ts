@@ -86,7 +86,7 @@ test('a runaway process is found and ended, and a foreign one from the terminal 
   await button(page, 'Force kill').click();
   await confirm(page, 'Force kill');
   await button(page, 'Run in terminal').click();
-  await expect(shownRows(page)).toContainText(/sudo kill -KILL \d+/);
+  await expect(shownRows(page)).toContainText(/sudo .* kill -KILL \d+/);
   rmSync(join(home, 'bin'), { recursive: true });
 });
 
@@ -113,13 +113,18 @@ test('a container of a project is entered, then the project is stopped @phone', 
   await page.keyboard.type(`docker run -d --name shop-web-1 ${labels} ${sleeper}; echo made=$((40+2))\n`);
   await expect(shownRows(page)).toContainText('made=42');
 
-  await openTool(page, 'Docker manager');
-  await page.getByRole('button', { name: /^web, / }).click();
-  await page.getByRole('button', { name: /^shop-web-1, / }).click();
-  await button(page, 'More Docker actions').click();
-  await button(page, 'Open container terminal').click();
-  await expect(shownRows(page)).toContainText('BusyBox');
-  await page.keyboard.type('exit\n');
+  // The container has no Docker: the second time the command gets a terminal of its own.
+  for (const terminal of ['Lab', 'Lab (2)']) {
+    await openTool(page, 'Docker manager');
+    await page.getByRole('button', { name: /^web, / }).click();
+    await page.getByRole('button', { name: /^shop-web-1, / }).click();
+    await button(page, 'More Docker actions').click();
+    await button(page, 'Open container terminal').click();
+    await expect(button(page, `Current session ${terminal}`)).toBeVisible();
+    await expect(shownRows(page)).toContainText('BusyBox');
+  }
+  await button(page, 'Close current session').click();
+  await expect(button(page, 'Current session Lab')).toBeVisible();
 
   await openTool(page, 'Docker manager');
   await page.getByRole('button', { name: /^shop, 1\/1 / }).click();

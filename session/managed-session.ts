@@ -22,6 +22,8 @@ export interface ManagedSSHSession {
   readonly number: number;
   /** Another server has the host's name. */
   readonly hasNamesake: boolean;
+  /** For a terminal that was opened to run it: its first shell gets it in the place of the host's own start-up command. */
+  readonly firstCommand: string | null;
   /** The engine's id of the connection, while there is one. */
   readonly nativeSessionId: string | null;
   readonly status: ManagedSessionStatus;
@@ -142,7 +144,7 @@ export const leftBehind = (session: ManagedSSHSession): ManagedSSHSession => ({
 
 /** What is known of a session before it exists. */
 export type WantedSession = Pick<ManagedSSHSession, 'purpose' | 'hostId' | 'protocol'> &
-  Partial<Pick<ManagedSSHSession, 'host' | 'zorvaneTarget'>>;
+  Partial<Pick<ManagedSSHSession, 'host' | 'way' | 'zorvaneTarget' | 'firstCommand'>>;
 
 export function newSession(id: string, wanted: WantedSession): ManagedSSHSession {
   const now = Date.now();
@@ -154,6 +156,7 @@ export function newSession(id: string, wanted: WantedSession): ManagedSSHSession
     ...initialTerminalSize,
     number: 0,
     hasNamesake: false,
+    firstCommand: null,
     status: 'connecting',
     createdAt: now,
     updatedAt: now,

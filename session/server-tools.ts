@@ -1,5 +1,6 @@
 import type { DockerCalls } from '#contract/ssh/docker.ts';
 import type { ProcessCalls } from '#contract/ssh/processes.ts';
+import type { SessionCalls } from '#contract/ssh/session.ts';
 import type { SFTPCalls } from '#contract/ssh/sftp.ts';
 import type { SystemdCalls } from '#contract/ssh/systemd.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
@@ -11,13 +12,15 @@ type FileCalls = Omit<
   'downloadSFTPFileWithProgress' | 'uploadSFTPFileWithProgress' | 'cancelSFTPTransfer'
 >;
 
-type ServerTools = ProcessCalls & DockerCalls & SystemdCalls & FileCalls;
+type ServerTools = ProcessCalls & DockerCalls & SystemdCalls & FileCalls & Pick<SessionCalls, 'typeAtPrompt'>;
 
 /** All of them, each with the name of its failure in the diagnostics log. Null: only the screen tells it. */
 const tools: Record<keyof ServerTools, string | null> = {
   getProcessOverview: 'processes:overview:failed',
   getProcessDetail: 'processes:detail:failed',
   signalProcess: 'processes:signal:failed',
+
+  typeAtPrompt: null,
 
   getDockerOverview: null,
   dockerContainerAction: null,

@@ -76,7 +76,7 @@ export class SessionConnector {
       }
       const session = this.store.get(id);
       if (!session || !isCurrent()) return;
-      const { cols, rows, purpose } = session;
+      const { cols, rows, purpose, firstCommand } = session;
       const notificationPurpose = withShell ? purpose : 'sftp';
       config = { ...this.loginOf(id).applyTo(saved), cols, rows };
       this.store.update(id, { host, way, protocol: config.protocol });
@@ -87,9 +87,7 @@ export class SessionConnector {
         connectionRequestId: requestId,
         screenId: id,
         scrollback,
-        ...(config.protocol === 'ssh' &&
-          notificationPurpose === 'terminal' &&
-          host.startupCommand && { startupCommand: host.startupCommand }),
+        ...(config.protocol === 'ssh' && { startupCommand: firstCommand ?? host.startupCommand ?? '' }),
       });
       if (isCurrent()) {
         this.connected(id, connection.id, { cols, rows, purpose });
@@ -112,7 +110,13 @@ export class SessionConnector {
     if (!session || (session.way ?? way) === way) return false;
     this.forgetLogin(id);
     const error = i18n.t('errors:ssh.hostMoved');
-    this.store.update(id, { ...noConnection, status: 'disconnected', closeReason: 'moved', error });
+    this.store.update(id, {
+      ...noConnection,
+      status: 'disconnected',
+      closeReason: 'moved',
+      error,
+      firstCommand: null,
+    });
     return true;
   }
 
@@ -187,6 +191,7 @@ export class SessionConnector {
       nativeSessionId: connectionId,
       status: 'connected',
       connectedAt: Date.now(),
+      firstCommand: null,
     });
     const end = this.endedEarly.get(connectionId);
     this.endedEarly.delete(connectionId);

@@ -85,6 +85,15 @@ export abstract class SessionDirectory {
     return this.open({ hostId, protocol: 'ssh', host, zorvaneTarget }, options);
   }
 
+  /** One more terminal at the same server, which begins with this command. */
+  openForCommand(
+    { hostId, protocol, host, way, zorvaneTarget }: ManagedSSHSession,
+    firstCommand: string,
+  ): string {
+    const server = { hostId, protocol, host, ...(way && { way }), ...(zorvaneTarget && { zorvaneTarget }) };
+    return this.open({ ...server, firstCommand }, {});
+  }
+
   private open(
     wanted: Omit<WantedSession, 'purpose'>,
     { purpose = 'terminal', id = createVelmoraId() }: OpenSessionOptions,

@@ -8,3 +8,11 @@ export const newPasswordWords = /\bnew\b|\bre-?type\b|neue|nouveau|nueva|nova|н
 /** What they call a one-time password. */
 export const codeWords =
   /verification code|one.?time|\botp\b|authenticat(or|ion code)|\btoken\b|passcode|two.?factor|\b2fa\b|\bmfa\b|验证码|驗證碼|动态|動態/i;
+
+/** Whether a program waits for a password in this line. Most ask in the language of the server. */
+export const asksForPassword = (textBeforeCursor: string): boolean =>
+  passwordQuestion.test(textBeforeCursor.slice(-longestQuestion));
+
+const passwordQuestion = new RegExp(`(?:${passwordWords.source})[^:：]*[:：]\\s*$`, 'i');
+/** No question is longer, and a line may be as long as the server likes. */
+const longestQuestion = 300;

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { outputCredit, type SessionClosed } from '#contract/ssh/session.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
@@ -56,6 +56,38 @@ describe.skipIf(!labWorksHere)('a session', () => {
     await engine.write(id, 'stty -a; echo "locale: $LANG"\n');
     await shows(id, / iutf8[\s\S]*^locale: .*UTF-8/im);
     expect(await engine.detectOS(id)).toMatch(/^[A-Z][\w/ .()]+$/);
+    await engine.disconnect(id);
+  });
+
+  test('waits with its start-up command while a password is asked for, as in place of an expired one', async () => {
+    const profile = `${lab.folder}/home/.bash_profile`;
+    writeFileSync(profile, 'read -rsp "Current password: " typed; echo; echo "got <$typed>"\n');
+    const id = await open(port, { startupCommand: 'echo $((40+2))' });
+    await shows(id, /password: $/);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    rmSync(profile);
+    await engine.write(id, 'secret\n');
+    await shows(id, /^got <secret>[\s\S]*^42/m);
+    await engine.disconnect(id);
+  });
+
+  test('takes a command of the app only while its own shell waits for one', async () => {
+    const id = await open(port);
+    await shows(id, /\$ $/);
+    const takes = (isTaken: boolean) =>
+      vi.waitFor(async () => expect(await engine.typeAtPrompt(id, ': \r')).toBe(isTaken), 15_000);
+    // Inside tmux the shell of its pane counts.
+    for (const way of ['', 'tmux new -s prompt\r']) {
+      await engine.write(id, way);
+      await takes(true);
+      // A shell that somebody goes on to, as with "ssh".
+      await engine.write(id, 'bash\r');
+      await takes(false);
+      await engine.write(id, 'exit\r');
+      await takes(true);
+    }
+    await engine.write(id, 'echo $((40+2))\r');
+    await shows(id, /^.*\b42\b/m);
     await engine.disconnect(id);
   });
 

@@ -1,10 +1,10 @@
+import { asksForPassword } from '#contract/ssh/question-words.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TerminalSessionController } from '#terminal/connection/terminal-session-controller.ts';
 import type { TerminalInteractions } from '#terminal/interaction/terminal-interactions.ts';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { showMessage } from '#ui/alerts/show-message.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
-import { asksForPassword } from './asks-for-password.ts';
 
 /** Without Return: the user still sees where it goes. A shell would show it, and keep it in its history. */
 export async function sendSavedPassword(

@@ -9,8 +9,7 @@ let done: string[] = [];
 let isForTerminal = true;
 let hasOnScreenKeyboard = true;
 let isFullScreen = false;
-let line = '$ ';
-let isConfirmed = false;
+let isAtPrompt = true;
 let interactions: TerminalInteractions;
 
 /** Tells what it is asked for. */
@@ -27,7 +26,7 @@ const view = (name: string) => {
       blur: note('blur'),
       paste: note('paste'),
       followOutput: async () => {},
-      textBeforeCursor: async () => line,
+      textBeforeCursor: async () => '$ ',
       hasFullScreenProgram: async () => isFullScreen,
       setControlModifier: hold('Ctrl'),
       setMetaModifier: async () => {},
@@ -41,15 +40,19 @@ beforeEach(() => {
   isForTerminal = true;
   hasOnScreenKeyboard = true;
   isFullScreen = false;
-  line = '$ ';
-  isConfirmed = false;
+  isAtPrompt = true;
   frame.set(null);
   interactions = new TerminalInteractions({
     keyboard: { frame, dismiss: () => done.push('keyboard away') },
     haptics: { keyTap() {} },
     isKeyboardForTerminal: () => isForTerminal,
     hasOnScreenKeyboard: () => hasOnScreenKeyboard,
-    confirmTyping: async () => isConfirmed,
+    async typeAtPrompt(id, text) {
+      if (isAtPrompt) done.push(`${id} < ${text}`);
+      return isAtPrompt;
+    },
+    openForCommand: (id, command) => done.push(`beside ${id}: ${command}`),
+    showFailure() {},
     keepOverlay() {},
     write: (id, text) => done.push(`${id} < ${text}`),
   });
@@ -88,29 +91,16 @@ test('a keyboard of the device goes on typing once a tool is closed', () => {
   expect(done).not.toContain('one: blur');
 });
 
-test('a command of a tool runs in the terminal that it was asked for, and in no other', async () => {
+test('a command of a tool runs in the terminal that it was asked for, or beside it, and in no other', async () => {
   interactions.openOverlay('docker');
   await interactions.runCommand('two', 'reboot');
   await interactions.runCommand('one', ' ');
   expect(interactions.get().overlay).toBe('docker');
   await interactions.runCommand('one', 'top');
-  await interactions.runCommand('one', 'typed only', false);
   expect(interactions.get().overlay).toBe(null);
-  expect(done.filter((each) => each.includes('<'))).toEqual(['one < \x05\x15top\r', 'one < typed only']);
-});
-
-test.each([
-  ['an editor', true, 'text'],
-  ['a log that is followed', false, ''],
-])('a command goes to %s only when the user says so', async (_, ...screen) => {
-  [isFullScreen, line] = screen;
-  interactions.openOverlay('docker');
+  isAtPrompt = false;
   await interactions.runCommand('one', 'top');
-  expect(interactions.get().overlay).toBe('docker');
-  expect(done.filter((each) => each.includes('<'))).toEqual([]);
-  isConfirmed = true;
-  await interactions.runCommand('one', 'top');
-  expect(done.filter((each) => each.includes('<'))).toEqual(['one < \x05\x15top\r']);
+  expect(done.filter((each) => / < |beside/.test(each))).toEqual(['one < \x05\x15top\r', 'beside one: top']);
 });
 
 test('a snippet never runs with what stands half typed before it', async () => {

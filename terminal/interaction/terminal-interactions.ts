@@ -32,8 +32,11 @@ interface Surroundings {
   /** False where focus raises no keyboard: there the terminal may always have it. */
   hasOnScreenKeyboard: () => boolean;
   write: (sessionId: string, text: string) => void;
-  /** Asks whether a command may go to the program that has the terminal. It may be a tmux with a prompt. */
-  confirmTyping: () => Promise<boolean>;
+  /** Only while the shell of the session's own server waits for a command; else false. */
+  typeAtPrompt: (sessionId: string, text: string) => Promise<boolean>;
+  /** Shows one more terminal on the session's server, which runs the command. */
+  openForCommand: (sessionId: string, command: string) => void;
+  showFailure: (error: unknown) => void;
   /** The page may load again. */
   keepOverlay: (overlay: string | null) => void;
 }
@@ -121,20 +124,30 @@ export class TerminalInteractions {
     if (text && this.shownId) this.surroundings.write(this.shownId, text);
   }
 
-  /** For a tool: closes it and shows the command in the terminal, unless that has become another one. */
-  async runCommand(sessionId: string, command: string, isRunAtOnce = true): Promise<void> {
+  /**
+   * For a tool: closes it and shows the command in the terminal, unless that has become another one. Where the shell there is
+   * busy, or the user has gone on to another server, the command gets a terminal of its own.
+   */
+  async runCommand(sessionId: string, command: string): Promise<void> {
+    const { typeAtPrompt, openForCommand, showFailure } = this.surroundings;
     if (sessionId !== this.shownId || !command.trim()) return;
-    if ((await this.isTaken()) && !(await this.surroundings.confirmTyping())) return;
-    if (sessionId !== this.shownId) return;
-    this.closeOverlay();
-    this.send(isRunAtOnce ? `${emptyLine}${command}\r` : command);
-    this.focusTerminal();
+    try {
+      const isTyped = await typeAtPrompt(sessionId, `${emptyLine}${command}\r`);
+      if (sessionId !== this.shownId) return;
+      this.closeOverlay();
+      this.resetModifiers();
+      this.focusTerminal();
+      if (isTyped) await this.shownView?.followOutput();
+      else openForCommand(sessionId, command);
+    } catch (error) {
+      showFailure(error);
+    }
   }
 
   /** A program that fills the screen gets it as it stands: it may be what the snippet is for. */
   async runSnippet(text: string): Promise<void> {
     const shownId = this.shownId;
-    const isAtPrompt = !(await this.hasFullScreenProgram());
+    const isAtPrompt = !(await this.shownView?.hasFullScreenProgram());
     if (shownId === this.shownId) this.send(`${isAtPrompt ? emptyLine : ''}${text}\n`);
   }
 
@@ -190,15 +203,6 @@ export class TerminalInteractions {
   toggleKeyboard(): void {
     if (this.state.keyboardVisible) this.dismissKeyboard();
     else this.focusTerminal();
-  }
-
-  /** Where nothing stands before the cursor, there is no prompt: something runs, such as a log that is followed. */
-  private async isTaken(): Promise<boolean> {
-    return (await this.hasFullScreenProgram()) || !(await this.textBeforeCursor()).trim();
-  }
-
-  private async hasFullScreenProgram(): Promise<boolean> {
-    return (await this.shownView?.hasFullScreenProgram()) ?? false;
   }
 
   private lowerKeyboard(): void {

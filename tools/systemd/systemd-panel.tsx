@@ -82,7 +82,7 @@ export function SystemdPanel({ session, interactions }: DockToolProps) {
             onClose={() => setOpened(null)}
             onChanged={refresh}
             onOpenFile={session.openSFTP}
-            onRunCommand={(command, isRunAtOnce) => interactions.runCommand(sessionId, command, isRunAtOnce)}
+            onRunCommand={(command) => interactions.runCommand(sessionId, command)}
           />
         )}
       </Kept>

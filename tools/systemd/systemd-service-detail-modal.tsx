@@ -28,7 +28,7 @@ interface SystemdServiceDetailModalProps extends SheetPresence {
   /** The list is no longer true. */
   onChanged: () => void;
   onOpenFile: (path: string) => void;
-  onRunCommand: (command: string, isRunAtOnce: boolean) => void;
+  onRunCommand: (command: string) => void;
 }
 
 /** One service: how it does, why, and what can be done about it. */
@@ -67,9 +67,9 @@ export function SystemdServiceDetailModal({
   const shown = detail ?? service;
   const problem = failure ?? (error ? { reason: error } : null);
 
-  const runInTerminal = (command: string, isRunAtOnce = true) => {
+  const runInTerminal = (command: string) => {
     onClose();
-    onRunCommand(command, isRunAtOnce);
+    onRunCommand(command);
   };
   const openFile = (path: string) => {
     onClose();
@@ -89,9 +89,9 @@ export function SystemdServiceDetailModal({
   };
   const followLogs = () =>
     run(async () => {
-      const answer = await sshSessionManager.getSystemdFollowLogsCommand(sessionId, name, isUsers);
+      const { command } = await sshSessionManager.getSystemdFollowLogsCommand(sessionId, name, isUsers);
       // Who has closed the sheet no longer wants them.
-      if (isOpen()) runInTerminal(answer.command, answer.appendNewline);
+      if (isOpen()) runInTerminal(command);
       return { success: true };
     });
 

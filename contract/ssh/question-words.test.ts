@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { asksForPassword } from './asks-for-password.ts';
+import { asksForPassword } from './question-words.ts';
 
 test.each([
   ['[sudo] password for tester: ', true],

@@ -40,7 +40,7 @@ export async function initializeDatabase(database: Database): Promise<void> {
     await database.transaction(async (handle) => {
       await movePrivateSettings(handle);
       // What was deleted before has left its traces in the file, too.
-      await noteLeftovers(handle);
+      if (version > 0) await noteLeftovers(handle);
       await handle.script('PRAGMA user_version = 6');
     });
   }

@@ -20,6 +20,7 @@ export interface Script {
   channelLimit?: number;
   hasPTY?: boolean;
   hasShell?: boolean;
+  hasFiles?: boolean;
   /** Runs a command, or "sftp", in place of the usual answer. */
   run?(channel: ServerChannel, command: string): void;
   /** Gets hold of each connection before it says a word. */
@@ -34,6 +35,14 @@ export interface ServerInside {
   channelData(channel: number, data: Buffer): void;
   channelClose(channel: number): void;
   _cipher: { allocPacket(length: number): Buffer; encrypt(packet: Buffer): void };
+  _handlers: { GLOBAL_REQUEST(protocol: unknown, name: string, ...details: unknown[]): void };
+}
+
+/** Sends a message that the library knows no way to send. */
+export function sendMessage({ _cipher: cipher }: ServerInside, message: Buffer): void {
+  const packet = cipher.allocPacket(message.length);
+  packet.set(message, 5);
+  cipher.encrypt(packet);
 }
 
 export async function startScriptedServer({
@@ -42,12 +51,13 @@ export async function startScriptedServer({
   channelLimit = 10,
   hasPTY = true,
   hasShell = true,
+  hasFiles = true,
   run = sayName,
   meddle = () => {},
 }: Script = {}): Promise<ScriptedServer> {
   const logins: string[] = [];
   const connections = new Set<Connection>();
-  const server = new ssh2.Server({ hostKeys: [newKey()], banner }, (connection) => {
+  const server = new ssh2.Server({ hostKeys: [newKey()], ident: 'OpenSSH_10.0', banner }, (connection) => {
     let channels = 0;
     connections.add(connection);
     meddle(insideOf(connection), connection);
@@ -66,7 +76,9 @@ export async function startScriptedServer({
             else rejectShell?.();
           })
           .on('exec', (acceptExec, _, { command }) => run(acceptExec(), command))
-          .on('subsystem', (acceptSubsystem, _, { name }) => run(acceptSubsystem(), name))
+          .on('subsystem', (acceptSubsystem, rejectSubsystem, { name }) =>
+            hasFiles ? run(acceptSubsystem(), name) : rejectSubsystem?.(),
+          )
           .on('close', () => channels--);
       })
       .on('error', () => {})

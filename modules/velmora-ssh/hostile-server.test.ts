@@ -9,6 +9,7 @@ import {
   type Script,
   type ScriptedServer,
   type ServerInside,
+  sendMessage,
   startScriptedServer,
 } from '#lab/scripted-server.ts';
 import { openConnection } from './connection/connection.ts';
@@ -66,7 +67,8 @@ const withKey: Partial<HostConfig> = {
   authMethod: 'privateKey',
   password: null,
   privateKey: newKey(),
-  timeoutSec: 1,
+  // Enough for the offer of the key also on a busy machine.
+  timeoutSec: 6,
 };
 test.each<[string, Field[], Partial<HostConfig>, string]>([
   ['accepts a key a hundred times', [none, none], withKey, 'ETIMEDOUT'],
@@ -78,12 +80,7 @@ test.each<[string, Field[], Partial<HostConfig>, string]>([
     meddle(inside) {
       const message = encodePacket(60, fields).subarray(4);
       send = () => {
-        const { _cipher: cipher } = inside;
-        for (let time = 0; time < 100; time++) {
-          const packet = cipher.allocPacket(message.length);
-          packet.set(message, 5);
-          cipher.encrypt(packet);
-        }
+        for (let time = 0; time < 100; time++) sendMessage(inside, message);
       };
     },
     judge(asked) {
@@ -96,6 +93,27 @@ test.each<[string, Field[], Partial<HostConfig>, string]>([
     const config = labHost(port, { knownHostPublicKey: await hostKey(port), ...login });
     expect(JSON.stringify(await engine.connect(config))).toContain(failure);
     expect(logins).toBeLessThan(3);
+  });
+});
+
+test('a server that lists more host keys is asked nothing about them', async () => {
+  const asked: string[] = [];
+  let inside: ServerInside | undefined;
+  const meddle = (server: ServerInside) => {
+    inside = server;
+    const { GLOBAL_REQUEST: answer } = server._handlers;
+    server._handlers.GLOBAL_REQUEST = (protocol, name, ...details) => {
+      asked.push(name);
+      answer(protocol, name, ...details);
+    };
+  };
+  await beside({ meddle }, async (port) => {
+    const id = await open(port);
+    const key = encodePacket(0, [Buffer.from('ssh-ed25519'), Buffer.alloc(32, 1)]).subarray(5);
+    const list = [encodePacket(80, [Buffer.from('hostkeys-00@openssh.com')]), encodePacket(0, [key])];
+    sendMessage(inside as ServerInside, Buffer.concat(list.map((part) => part.subarray(4))));
+    await engine.detectOS(id);
+    expect(asked.filter((name) => name.includes('hostkeys'))).toEqual([]);
   });
 });
 

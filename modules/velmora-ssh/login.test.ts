@@ -2,6 +2,7 @@ import { createPrivateKey } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import ssh2, { type ParsedKey } from 'ssh2';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { watchTurns } from '#lab/fuzz/longest-turn.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
 import { newKey } from '#lab/scripted-server.ts';
@@ -47,7 +48,7 @@ IP9YDwRAue/Cmh1EG9jhY0TRgbOq+BD+7ald6nD79y9gJ05h++59WtVE3eD3jgqR
 zTMY5JaAFgioLyi7LG1qDGFeVEdmDg==
 -----END ENCRYPTED PRIVATE KEY-----`;
 
-describe.skipIf(!labWorksHere)('a login succeeds with', () => {
+describe.skipIf(!labWorksHere)('a login succeeds, and holds up nobody, with', () => {
   test.each<[string, string, () => Partial<HostConfig>]>([
     ['a password', 'sshd', () => ({})],
     ['a password alone', 'dropbear', () => ({})],
@@ -61,7 +62,9 @@ describe.skipIf(!labWorksHere)('a login succeeds with', () => {
     ['a PKCS#8 key', 'sshd', () => withKey(exported('ed25519', 'pkcs8'))],
     ['a PKCS#8 key with a passphrase', 'sshd', () => withKey(exported('rsa', 'pkcs8', 'pass'), 'pass')],
   ])('%s', async (_, server, login) => {
+    const longestTurn = watchTurns();
     const id = await open(ports[server] as string, login());
+    expect(longestTurn()).toBeLessThan(1000);
     await engine.write(id, 'echo "$USER says $((40+2))"\n');
     await shows(id, /tester says 42/);
     await engine.disconnect(id);

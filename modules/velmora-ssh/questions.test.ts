@@ -3,7 +3,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
 import { askFor, startScriptedServer } from '#lab/scripted-server.ts';
 
-const { engine, events, hostKey } = createLabEngine();
+const { engine, events, hostKey, open } = createLabEngine();
 afterAll(() => engine.close());
 
 // The seed and one of the codes of RFC 6238's own test.
@@ -164,6 +164,22 @@ test('the time-out stands still while the user thinks, until he cancels or the s
   server.close();
   expect(await connecting).toMatchObject({ ok: false, error: { code: 'ssh_connect_failed' } });
   await expect(engine.respondToChallenge(third, ['Tom'])).rejects.toThrow();
+});
+
+test('what a server says in place of a question is shown', async () => {
+  const server = await startScriptedServer({
+    judge(login) {
+      if (login.method !== 'keyboard-interactive') login.reject(['keyboard-interactive']);
+      else login.prompt([], 'Notice', 'Your password ends in three days.', () => login.accept());
+    },
+  });
+  await open(server.port);
+  const message = 'Notice\nYour password ends in three days.';
+  expect(events).toContainEqual({
+    name: 'onChallenge',
+    event: expect.objectContaining({ type: 'banner', payload: expect.objectContaining({ message }) }),
+  });
+  server.close();
 });
 
 test.each([

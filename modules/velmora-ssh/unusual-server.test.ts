@@ -52,6 +52,15 @@ test.each<[string, Script, Partial<HostConfig>]>([
   server.close();
 });
 
+test('a server that refuses its files keeps its channels for other work', async () => {
+  const server = await startScriptedServer({ hasFiles: false, channelLimit: 2 });
+  const id = await open(server.port);
+  for (let time = 0; time < 3; time++)
+    await expect(engine.listSFTPDirectory(id, '/')).rejects.toThrow('no access to files');
+  expect(await engine.detectOS(id)).toBe('Scripted OS');
+  server.close();
+});
+
 test('a command that reads nothing of its input still gives its channel back', async () => {
   const server = await startScriptedServer({ channelLimit: 1 });
   const connection = await connect(server);

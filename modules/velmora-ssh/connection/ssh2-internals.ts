@@ -307,8 +307,8 @@ export function terminate(client: Client, channel: ClientChannel): void {
 }
 
 /**
- * Servers list all their host keys after the login. Nobody here needs them, and the library compares each with all
- * others: a list of thousands would hold up all sessions.
+ * Servers list all their host keys after the login. Nobody here needs them, and the library asks for a proof of each
+ * list, which it keeps until the answer comes.
  */
 export function ignoreFurtherHostKeys(client: Client): void {
   const { _handlers: handlers, requestSuccess } = inside(client)._protocol;

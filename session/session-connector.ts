@@ -14,11 +14,16 @@ import { wholeWay } from './leads-to-host.ts';
 import { type ManagedSSHSession, noConnection } from './managed-session.ts';
 import { loginServers, SessionLogin } from './session-login.ts';
 import type { SessionStore } from './session-store.ts';
+import { SharedLogins } from './shared-logins.ts';
 import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 
 export interface ConnectOptions {
+  /** Without one, a terminal gets it as soon as somebody types. */
   withShell?: boolean;
+  /** The user himself wants it, also where the host leads to another server by now. */
   followsHost?: boolean;
+  /** The user hasn't asked for it. */
+  isAutomatic?: boolean;
 }
 
 /** Connects sessions and follows their connections. How an attempt ends stands in the session's record. */
@@ -26,6 +31,7 @@ export class SessionConnector {
   private readonly client: NativeSSHClient;
   private readonly store: SessionStore;
   private readonly logins = new Map<string, SessionLogin>();
+  private readonly sharedLogins = new SharedLogins();
   /** By session, its newest attempt. What an ended one still brings is dropped. */
   private readonly attempts = new Map<string, { requestId: string; end: AbortController }>();
   /** Connections that ended before we heard that they had begun, by their ids. */
@@ -44,11 +50,10 @@ export class SessionConnector {
     });
   }
 
-  /**
-   * Without a shell, a terminal gets one as soon as somebody types. `followsHost`: the user himself wants it, also where
-   * the host leads to another server by now.
-   */
-  async connect(id: string, { withShell = true, followsHost = false }: ConnectOptions = {}): Promise<void> {
+  async connect(
+    id: string,
+    { withShell = true, followsHost = false, isAutomatic = false }: ConnectOptions = {},
+  ): Promise<void> {
     const before = this.store.get(id);
     if (!before) return;
     this.endAttempt(id);
@@ -80,7 +85,7 @@ export class SessionConnector {
       const notificationPurpose = withShell ? purpose : 'sftp';
       config = { ...this.loginOf(id).applyTo(saved), cols, rows };
       this.store.update(id, { host, way, protocol: config.protocol });
-      const connection = await this.client.connect({
+      const wanted = {
         ...config,
         notificationLabel: host.name.trim() || host.address,
         notificationPurpose,
@@ -88,7 +93,12 @@ export class SessionConnector {
         screenId: id,
         scrollback,
         ...(config.protocol === 'ssh' && { startupCommand: firstCommand ?? host.startupCommand ?? '' }),
-      });
+      };
+      const connect = async () => {
+        end.signal.throwIfAborted();
+        return this.client.connect(wanted);
+      };
+      const connection = await (isAutomatic ? this.sharedLogins.comeBack(config, connect) : connect());
       if (isCurrent()) {
         this.connected(id, connection.id, { cols, rows, purpose });
         return;

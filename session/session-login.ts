@@ -63,7 +63,7 @@ export class SessionLogin {
 
   /** Whether the last connection began with this: if not, it may get in where the one before had to ask. */
   isAsSaved(config: SSHConnectionConfig): boolean {
-    return loginServers(config).every((server) => this.saved.get(server.hostId) === savedLogin(server));
+    return loginServers(config).every((server) => this.saved.get(server.hostId) === loginText(server));
   }
 
   applyTo(config: SSHConnectionConfig): SSHConnectionConfig {
@@ -75,7 +75,7 @@ export class SessionLogin {
   }
 
   private applyToServer<Server extends LoginServer>(server: Server): Server {
-    const saved = savedLogin(server);
+    const saved = loginText(server);
     // It was typed for the server that asked. And what the user has saved since is newer.
     if (saved !== (this.saved.get(server.hostId) ?? saved)) this.typed.delete(server.hostId);
     this.saved.set(server.hostId, saved);
@@ -91,7 +91,8 @@ export function loginServers(config: SSHConnectionConfig): LoginServer[] {
   return config.protocol === 'ssh' ? [config, ...jumpHosts] : jumpHosts;
 }
 
-const savedLogin = (server: LoginServer): string =>
+/** Where it is, and all with which it lets the user in. */
+export const loginText = (server: LoginServer): string =>
   JSON.stringify([
     server.host,
     server.port,

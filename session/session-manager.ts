@@ -163,7 +163,7 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
   const { abandonSFTPTransfers, ...transfers } = createSFTPTransfers(store, (id) => manager.destroy(id));
   const { hurry: reconnectNow } = startAutoReconnect({
     sessions: store,
-    connect: (id) => manager.retry(id),
+    connect: (id) => manager.retry(id, { isAutomatic: true }),
     isWanted: async () => (await getTerminalPreferences()).autoReconnect,
     gaveUp(id) {
       portForwards.givePortForwardsUp(id);

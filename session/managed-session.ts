@@ -122,6 +122,10 @@ export const hasMoved = ({ closeReason }: ManagedSSHSession): boolean => closeRe
 export const hasEnded = (session: ManagedSSHSession): boolean =>
   session.status === 'disconnected' && !isLost(session) && !hasMoved(session);
 
+/** For its user it is still there: lists show it. What was lost counts again from the next attempt on. */
+export const isOpen = (session: ManagedSSHSession): boolean =>
+  session.status !== 'disconnected' || hasMoved(session);
+
 /** There was no connection, and no question either that could still lead to one. */
 export const hasFailed = (session: ManagedSSHSession): boolean =>
   session.status === 'failed' && !isAsking(session);

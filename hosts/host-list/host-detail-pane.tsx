@@ -1,5 +1,6 @@
 import { Ellipsis, FolderOpen, Layers, Pencil, SquareTerminal } from 'lucide-react';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
+import { isOpen } from '#session/managed-session.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -9,7 +10,7 @@ import styles from './host-detail-pane.module.css';
 import type { HostListItem } from './host-list-model.ts';
 import { openOrResume, openSFTP, openTmux } from './host-session-actions.ts';
 import { type HostTarget, protocolLabel, targetTerminalProtocol } from './host-target.ts';
-import { isActive, terminalSessionsOf } from './terminal-sessions.ts';
+import { terminalSessionsOf } from './terminal-sessions.ts';
 
 interface HostDetailPaneProps {
   item: HostListItem;
@@ -24,7 +25,7 @@ export function HostDetailPane({ item, sessions, onMore }: HostDetailPaneProps) 
   const { target, connectionLabel } = item;
   const { host } = target;
   const protocol = protocolLabel(host.protocol);
-  const activeCount = terminalSessionsOf(target, sessions).filter(isActive).length;
+  const activeCount = terminalSessionsOf(target, sessions).filter(isOpen).length;
   const isSSH = host.protocol === 'ssh';
 
   return (

@@ -1,6 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { memo, type RefObject } from 'react';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
+import { isOpen } from '#session/managed-session.ts';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import type { FoldedSections } from '#ui/section-list/section.ts';
@@ -9,7 +10,7 @@ import { HostCard } from './host-card.tsx';
 import styles from './host-list.module.css';
 import type { HostListItem, HostListSection } from './host-list-model.ts';
 import type { HostTarget } from './host-target.ts';
-import { isActive, terminalSessionsOf } from './terminal-sessions.ts';
+import { terminalSessionsOf } from './terminal-sessions.ts';
 
 interface HostListProps {
   scroller: RefObject<HTMLElement | null>;
@@ -38,7 +39,7 @@ export const HostList = memo(function HostList({
       {(item) => (
         <HostRow
           item={item}
-          activeSessionCount={terminalSessionsOf(item.target, sessions).filter(isActive).length}
+          activeSessionCount={terminalSessionsOf(item.target, sessions).filter(isOpen).length}
           isSelected={item.id === selectedId}
           isSplit={isSplit}
           onPress={onPress}

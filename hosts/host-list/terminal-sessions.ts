@@ -9,6 +9,3 @@ export function terminalSessionsOf(
 ): ManagedSSHSession[] {
   return sessions.filter((each) => each.purpose === 'terminal' && leadsToHost(each, target.host));
 }
-
-/** Connected, on the way there, or failed: the user still has something to do with it. */
-export const isActive = ({ status }: ManagedSSHSession): boolean => status !== 'disconnected';

@@ -1,6 +1,6 @@
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { leadsToHost } from '#session/leads-to-host.ts';
-import type { ManagedSSHSession } from '#session/managed-session.ts';
+import { isOpen, type ManagedSSHSession } from '#session/managed-session.ts';
 import type { SessionHistory } from '#session/record-recent-connection.ts';
 import { terminalName } from '#terminal/terminal-name.ts';
 
@@ -30,7 +30,7 @@ export function activeSessionItems(
   query: string,
 ): ActiveSessionItem[] {
   return sessions
-    .filter(({ purpose, status }) => purpose === 'terminal' && status !== 'disconnected')
+    .filter((session) => session.purpose === 'terminal' && isOpen(session))
     .filter(({ host, error }) => matches(query, host?.name, host?.address, error))
     .map((session) => {
       const host = hosts.get(session.hostId);

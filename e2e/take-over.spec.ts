@@ -169,7 +169,8 @@ test('a terminal, an upload and a file that is being edited go on after another 
   await host.stop();
   await page.keyboard.type('and offline ');
   const restarted = await startApp(dataFolder, Number(new URL(address).port));
-  await expect(page.getByText('Reconnecting…')).toBeHidden();
+  // The page says so, and its session.
+  await expect(page.getByText('Reconnecting…')).toHaveCount(0);
   await expect(editor).toContainText('typed twice and offline first');
   await button(page, 'Save remote file').click();
   await expect(page.getByText('Saved', { exact: true })).toBeVisible();

@@ -22,7 +22,7 @@ import { lockDataFolder } from './data-folder-lock.ts';
 import { openDatabaseLayer } from './database/database-layer.ts';
 import { connectDirectly } from './direct-connection.ts';
 import { createDownloadService } from './download-service.ts';
-import { isWithin, openFilePlaces, uriOf } from './files/file-places.ts';
+import { isWithin, openFilePlaces, pathOf, uriOf } from './files/file-places.ts';
 import { createFileService } from './files/file-service.ts';
 import { createFolderService } from './files/folder-service.ts';
 import type { HostCore } from './host-core.ts';
@@ -81,7 +81,6 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
 
   // Of earlier versions.
   await rm(join(dataFolder, 'background-tasks.json'), { force: true });
-  await clearUnfinishedFiles({ documentFolder, cacheFolder, downloadsFolder });
   const places = await openFilePlaces({ dataFolder, ownFolders });
   const events = createEventChannels<HostServiceEvents['downloads'] & HostServiceEvents['browser']>();
   const { installedPackage: installed = null } = options;
@@ -163,7 +162,12 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
 
   const conversations = keepConversations(engine, database.layer);
   const appState = createObserved<'active' | 'background'>('background');
-  const logic = createLogic(connectDirectly({ services: ownServices, facts, listen }), { appState });
+  const logic = createLogic(
+    connectDirectly({ services: ownServices, facts, listen }),
+    { appState },
+    (needed) =>
+      clearUnfinishedFiles({ documentFolder, cacheFolder, downloadsFolder }, new Set(needed.map(pathOf))),
+  );
 
   return {
     services: { ...ownServices, logic: { call: logic.call } },

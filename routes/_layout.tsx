@@ -1,4 +1,5 @@
 import type { LinkedHost } from '#platform/link/connect-to-host.ts';
+import { TransferNews } from '#sftp/transfers/transfer-news.tsx';
 import { CloudSyncRuntime } from '#sync/cloud-sync-runtime.tsx';
 import { EditConflictQuestion } from '#sync/edit-conflict/edit-conflict-question.tsx';
 import { NetworkProxyUpgradeNotice } from '#sync/proxy-notice/network-proxy-upgrade-notice.tsx';
@@ -30,6 +31,7 @@ export function RootLayout({ link }: { link: LinkedHost }) {
             <AlertDialog />
             <LinkNotice />
             <CloudSyncRuntime />
+            <TransferNews />
           </AppToastProvider>
         </AppThemeProvider>
       </AppI18nProvider>

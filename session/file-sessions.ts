@@ -1,17 +1,16 @@
 import { awayLimit } from '#contract/link.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import type { SessionStore } from './session-store.ts';
-import { isActiveSFTPTransfer, type SFTPTransfer } from './sftp-transfer.ts';
 
 /** Ends the sessions of file browsers once these are left and all work is done. Terminals stay. */
 export function createFileSessions(
   sessions: SessionStore,
-  hasTransfers: (sessionId: string, isWanted: (transfer: SFTPTransfer) => boolean) => boolean,
+  carriesFiles: (sessionId: string) => boolean,
   destroySession: (sessionId: string) => Promise<void>,
 ) {
   /** By session, how many pieces of work hold it. */
   const leases = new Map<string, number>();
-  /** To end as soon as they are idle. What fails after the user has left is shown to him until he has seen to it. */
+  /** To end as soon as they are idle. */
   const leaving = new Set<string>();
   /** Sessions that no page shows at the moment, with the timer that ends each. */
   const left = new Map<string, ReturnType<typeof setTimeout>>();
@@ -24,16 +23,15 @@ export function createFileSessions(
   function release(id: string): void {
     dropTimer(id);
     leaving.add(id);
-    endIfIdle(id, isActiveSFTPTransfer);
+    endIfIdle(id);
   }
 
   function endIdleSessions(): void {
-    for (const id of leaving)
-      endIfIdle(id, (transfer) => isActiveSFTPTransfer(transfer) || transfer.status === 'failed');
+    for (const id of leaving) endIfIdle(id);
   }
 
-  function endIfIdle(id: string, isWanted: (transfer: SFTPTransfer) => boolean): void {
-    if (leases.has(id) || hasTransfers(id, isWanted)) return;
+  function endIfIdle(id: string): void {
+    if (leases.has(id) || carriesFiles(id)) return;
     leaving.delete(id);
     // The files of a terminal go over its own session.
     if (sessions.get(id)?.purpose !== 'sftp') return;

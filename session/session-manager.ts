@@ -160,15 +160,12 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
   const store = new SessionStore();
   const manager = new SSHSessionManager(client, store);
   const { carriesPortForwards, ...portForwards } = createPortForwards(store, manager);
-  const { abandonSFTPTransfers, ...transfers } = createSFTPTransfers(store, (id) => manager.destroy(id));
+  const transfers = createSFTPTransfers(store, (id) => manager.destroy(id));
   const { hurry: reconnectNow } = startAutoReconnect({
     sessions: store,
     connect: (id) => manager.retry(id, { isAutomatic: true }),
     isWanted: async () => (await getTerminalPreferences()).autoReconnect,
-    gaveUp(id) {
-      portForwards.givePortForwardsUp(id);
-      abandonSFTPTransfers(id);
-    },
+    gaveUp: portForwards.givePortForwardsUp,
     delays: reconnectDelays,
     isLasting: carriesPortForwards,
   });

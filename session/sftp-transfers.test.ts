@@ -1,212 +1,251 @@
 import { randomBytes } from 'node:crypto';
-import { access, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { access, chmod, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { fileURLToPath, pathToFileURL } from 'node:url';
+import { fileURLToPath } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { startCuttingProxy } from '#lab/cutting-proxy.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { platform } from '#platform/platform.ts';
-import { SFTPTransferCancelledError } from './sftp-transfer.ts';
+import { NativeSSHClient } from './engine-client/ssh-client.ts';
+import { leftBehind } from './managed-session.ts';
+import { createSessionManager } from './session-manager.ts';
+import { leftTransfers, type PickedUpload } from './sftp-transfer.ts';
+
+const soon = { interval: 5, timeout: 10_000 };
 
 describe.runIf(labWorksHere)('transfers with a real server', () => {
   let sessions: LabSessions;
   let manager: LabSessions['manager'];
-  let local: string;
+  let home: string;
+  const downloads = () => join(fileURLToPath(platform().files.cacheDirectory), '../../Velmora');
 
   beforeAll(async () => {
     for (const level of ['info', 'error'] as const) vi.spyOn(console, level).mockReturnValue();
     sessions = await startLabSessions([100, 300, 1000, 1000, 1000]);
     manager = sessions.manager;
-    local = `${platform().files.cacheDirectory}/copy`;
-    await writeFile(join(sessions.lab.folder, 'home/note'), 'some text');
-    await writeFile(join(sessions.lab.folder, 'home/large'), '');
-    await truncate(join(sessions.lab.folder, 'home/large'), 2 ** 32);
+    home = join(sessions.lab.folder, 'home');
+    await writeFile(join(home, 'note'), 'some text');
+    await writeFile(join(home, 'large'), '');
+    await truncate(join(home, 'large'), 2 ** 32);
   });
-  afterEach(() => sessions.destroyAll());
+  afterEach(async () => {
+    for (const { id } of list()) await manager.cancelSFTPTransfer(id);
+    await vi.waitFor(() => expect(list().filter(({ status }) => status !== 'completed')).toEqual([]), soon);
+    manager.tellEnds(list().map(({ id }) => id));
+    await sessions.destroyAll();
+    await rm(downloads(), { recursive: true, force: true });
+  });
   afterAll(() => sessions.close());
 
-  const openSession = () => sessions.connect({}, { purpose: 'sftp' });
-  const clearTransfers = () => {
-    for (const { id } of manager.getTransfersSnapshot()) manager.clearFinishedSFTPTransfer(id);
-  };
+  const list = () => manager.getTransfersSnapshot();
+  const states = (of = manager) => of.getTransfersSnapshot().map(({ name, status }) => `${name} ${status}`);
+  const shows = (...wanted: string[]) => vi.waitFor(() => expect(states()).toEqual(wanted), soon);
+  const openSession = (port = sessions.port) => sessions.connect({ port }, { purpose: 'sftp' });
 
-  test('a transfer is followed to its end, whatever that is', async () => {
+  async function download(sessionId: string, name: string): Promise<string> {
+    const id = crypto.randomUUID();
+    const localPath = `${platform().files.documentDirectory}/Downloads/.${id}.part`;
+    await platform().files.writeBytes(localPath, new Uint8Array());
+    manager.startSFTPDownload(sessionId, { id, remotePath: `~/${name}`, localPath, name });
+    return id;
+  }
+
+  const picked = (name: string, changes: Partial<PickedUpload> = {}): PickedUpload => ({
+    id: crypto.randomUUID(),
+    name,
+    remotePath: `~/${name}`,
+    size: 4,
+    isNew: false,
+    ...changes,
+  });
+
+  /** As the page does. */
+  async function read(name: string, content: Uint8Array | string = 'text'): Promise<void> {
+    const transfer = list().find((each) => each.name === name && each.status === 'reading');
+    if (!transfer) throw new Error(`${name} isn't wanted.`);
+    await platform().files.writePiece(transfer.localPath, 0, Buffer.from(content));
+    manager.tellRead(transfer.id, content.length, content.length);
+  }
+
+  async function upload(id: string, names: string[], content?: Uint8Array | string): Promise<void> {
+    manager.startSFTPUploads(
+      id,
+      names.map((name) => picked(name)),
+    );
+    for (const name of names) await read(name, content);
+  }
+  const copies = () => platform().files.list(`${platform().files.cacheDirectory}/picked`);
+
+  test('a transfer stands in the list until its user knows its end, and one that has failed until he takes it away', async () => {
     const id = await openSession();
-    const download = manager.startSFTPDownload(id, '~/note', local, 'note');
-    expect(manager.getSFTPTransfer(download.id)).toMatchObject({ status: 'queued', sessionId: id });
-    await download.completion;
-    expect(await readFile(fileURLToPath(local), 'utf8')).toBe('some text');
-    expect(manager.getTransfersSnapshot()).toMatchObject([{ status: 'completed', transferred: 9, total: 9 }]);
+    await download(id, 'note');
+    expect(states()).toEqual(['note queued']);
+    await shows('note completed');
+    expect(list()).toMatchObject([{ transferred: 9, total: 9 }]);
+    expect(await readFile(join(downloads(), 'note'), 'utf8')).toBe('some text');
+    const missing = await download(id, 'missing');
+    await shows('missing failed', 'note completed');
+    expect(list()[0]?.error).toContain('does not exist');
+    manager.tellEnds(list().map((each) => each.id));
+    expect(list()).toMatchObject([{ name: 'missing', isTold: true }]);
 
-    const missing = manager.startSFTPDownload(id, '~/missing', local, 'missing');
-    await expect(missing.completion).rejects.toThrow('no such file');
-    const large = manager.startSFTPDownload(id, '~/large', local, 'large');
-    await vi.waitFor(() => expect(manager.getSFTPTransfer(large.id)?.transferred).toBeGreaterThan(0));
-    expect(await manager.cancelSFTPTransfer(large.id)).toBe(true);
-    await expect(large.completion).rejects.toThrow(SFTPTransferCancelledError);
-    expect(await manager.cancelSFTPTransfer(large.id)).toBe(false);
-    const statuses = () => manager.getTransfersSnapshot().map(({ status }) => status);
-    expect(statuses()).toEqual(['cancelled', 'failed', 'completed']);
-    // What is on its way again no longer counts as failed.
-    await writeFile(join(sessions.lab.folder, 'home/missing'), 'found');
-    await manager.startSFTPDownload(id, '~/missing', local, 'missing').completion;
-    expect(statuses()).toEqual(['completed', 'cancelled', 'completed']);
-    clearTransfers();
-    expect(statuses()).toEqual([]);
+    await writeFile(join(home, 'missing'), 'found');
+    manager.retrySFTPTransfers(id, [{ id: missing }]);
+    await shows('missing completed');
+    expect(await readFile(join(downloads(), 'missing'), 'utf8')).toBe('found');
+    const large = await download(id, 'large');
+    await vi.waitFor(() => expect(list()[0]?.transferred).toBeGreaterThan(0), soon);
+    expect(await manager.cancelSFTPTransfer(large)).toBe(true);
+    await shows('missing completed');
+    expect(await manager.cancelSFTPTransfer(large)).toBe(false);
+    expect(await platform().files.list(`${platform().files.documentDirectory}/Downloads`)).toEqual([]);
   });
 
   test('many transfers at once tell of their progress together', async () => {
     const id = await openSession();
-    const downloads = Array.from({ length: 8 }, (_, index) =>
-      manager.startSFTPDownload(id, '~/large', `${local}-${index}`, 'large'),
-    );
-    await vi.waitFor(() => {
-      for (const each of downloads) expect(manager.getSFTPTransfer(each.id)?.transferred).toBeGreaterThan(0);
-    });
+    for (const _ of Array(8)) await download(id, 'large');
+    await vi.waitFor(() => expect(list().every(({ transferred }) => transferred > 0)).toBe(true), soon);
     const changed = vi.fn();
     const unlisten = manager.subscribeTransferStore(changed);
     await new Promise((resolve) => setTimeout(resolve, 1000));
     unlisten();
     expect(changed.mock.calls.length).toBeGreaterThan(0);
     expect(changed.mock.calls.length).toBeLessThan(10);
-    await Promise.all(downloads.map((each) => manager.cancelSFTPTransfer(each.id)));
-    await Promise.allSettled(downloads.map(({ completion }) => completion));
-    clearTransfers();
   });
 
   test.each(['download', 'upload'] as const)('a lost %s comes to its end', async (direction) => {
     const content = randomBytes(20_000_000);
-    const remote = join(sessions.lab.folder, 'home/film');
-    const copy = fileURLToPath(`${platform().files.cacheDirectory}/film`);
-    const [from, to] = direction === 'download' ? [remote, copy] : [copy, remote];
-    await Promise.all([rm(to, { force: true }), writeFile(from, content)]);
+    await Promise.all(['film', 'next'].map((name) => rm(join(home, name), { force: true })));
     const way = await startCuttingProxy(sessions.port);
-    const id = await sessions.connect({ port: way.port }, { purpose: 'sftp' });
-    const localPath = pathToFileURL(copy).href;
-    const uploads = ['~/film', '~/next'].map((remotePath) => ({ localPath, remotePath, name: remotePath }));
-    const end =
-      direction === 'download'
-        ? manager.startSFTPDownload(id, '~/film', localPath, 'film').completion
-        : manager.uploadAll(id, uploads);
-    const status = () => manager.getTransfersSnapshot()[0]?.status;
+    const id = await openSession(way.port);
+    if (direction === 'download') {
+      await writeFile(join(home, 'film'), content);
+      await download(id, 'film');
+    } else await upload(id, ['film', 'next'], content);
+    const status = () => list()[0]?.status;
     for (const _ of [1, 2]) {
-      await vi.waitFor(() => expect(status()).toBe('running'), { interval: 5 });
+      await vi.waitFor(() => expect(status()).toBe('running'), soon);
       way.cutAfter(3);
-      await vi.waitFor(() => expect(status()).toBe('queued'), { interval: 5 });
+      await vi.waitFor(() => expect(status()).toBe('queued'), soon);
     }
-    const result = await end;
-    expect((await readFile(to)).equals(content)).toBe(true);
-    if (direction === 'upload') {
-      expect(result).toMatchObject({ uploaded: 2, failure: null });
-      expect((await readFile(join(sessions.lab.folder, 'home/next'))).equals(content)).toBe(true);
-    }
+    await vi.waitFor(() => expect(list().every((each) => each.status === 'completed')).toBe(true), 30_000);
+    const arrived =
+      direction === 'download'
+        ? [join(downloads(), 'film')]
+        : ['film', 'next'].map((name) => join(home, name));
+    for (const path of arrived) expect((await readFile(path)).equals(content)).toBe(true);
     way.close();
-    clearTransfers();
   });
 
   test('one that begins while a lost connection is being made anew waits for it', async () => {
     const way = await startCuttingProxy(sessions.port);
-    const id = await sessions.connect({ port: way.port }, { purpose: 'sftp' });
+    const id = await openSession(way.port);
     way.cutAfter(1);
     await sessions.until(id, ({ willReconnect }) => willReconnect);
     await sessions.until(id, ({ status }) => status === 'connecting');
-    const download = manager.startSFTPDownload(id, '~/note', local, 'note');
-    await download.completion;
-    expect(await readFile(fileURLToPath(local), 'utf8')).toBe('some text');
-    clearTransfers();
+    await download(id, 'note');
+    await shows('note completed');
     way.close();
   });
 
-  test('uploads whose server stays away fail, and each can be tried again', async () => {
+  test('no transfer follows its host to another server, unless the user tries it again', async () => {
     const way = await startCuttingProxy(sessions.port);
-    const id = await sessions.connect({ port: way.port }, { purpose: 'sftp' });
-    await writeFile(fileURLToPath(local), randomBytes(20_000_000));
-    const uploads = ['a', 'b', 'c'].map((name) => ({ localPath: local, remotePath: `~/${name}`, name }));
-    const list = () => manager.getTransfersSnapshot().map(({ name, status }) => `${name} ${status}`);
-    const begin = async () => {
-      const uploading = manager.uploadAll(id, uploads);
-      await vi.waitFor(() => expect(list()).toEqual(['a running', 'b queued', 'c queued']), { interval: 5 });
-      return { uploading, ids: manager.getTransfersSnapshot().map((each) => each.id) };
-    };
-    const stopped = await begin();
-    await manager.cancelSFTPTransfer(stopped.ids[0] ?? '');
-    expect(await stopped.uploading).toMatchObject({ uploaded: 0, failure: null });
-    expect(list()).toEqual(['a cancelled', 'b cancelled', 'c cancelled']);
-    clearTransfers();
-
-    const { uploading, ids } = await begin();
-    await manager.cancelSFTPTransfer(ids[1] ?? '');
+    const id = await openSession(way.port);
+    const { hostId = '' } = manager.getSession(id) ?? {};
+    await upload(id, ['sent', 'behind'], randomBytes(20_000_000));
+    await vi.waitFor(() => expect(states()).toEqual(['sent running', 'behind queued']), soon);
+    await sessions.addHost({ id: hostId, password: 'pw-1' });
     way.close();
-    const failure = expect.stringContaining('connection');
-    expect(await uploading).toEqual({ uploaded: 0, failure, missing: ['a', 'c'] });
-    expect(list()).toEqual(['a failed', 'b cancelled', 'c failed']);
-    clearTransfers();
+    await shows('sent failed', 'behind failed');
+    expect(list()[0]?.error).toContain('another server');
+    expect(manager.getSession(id)).toMatchObject({ closeReason: 'moved' });
+
+    void manager.retry(id, { followsHost: true });
+    await sessions.until(id, ({ pendingHostKey, status }) => pendingHostKey || status === 'connected');
+    await manager.acceptHostKey(id, sessions.askedBy(id));
+    await sessions.until(id, ({ status }) => status === 'connected');
+    expect(states()).toEqual(['sent failed', 'behind failed']);
+    manager.retrySFTPTransfers(
+      id,
+      list().map((each) => ({ id: each.id })),
+    );
+    await shows('sent completed', 'behind completed');
   });
 
-  test('files that the page still reads hold their session, and say so when the page has gone', async () => {
+  test('what has failed ends its row, and takes those behind it along when it is tried again', async () => {
     const id = await openSession();
-    await writeFile(fileURLToPath(local), 'read');
-    const begin = () =>
-      manager.uploadAll(
-        id,
-        ['a', 'b', 'c'].map((name) => ({
-          localPath: local,
-          remotePath: `~/read-${name}`,
-          name,
-          unread: { id: name, size: 4 },
-        })),
-      );
-    const list = () => manager.getTransfersSnapshot().map(({ name, status }) => `${name} ${status}`);
-    const uploading = begin();
-    manager.releaseSFTPSessionWhenIdle(id);
-    expect(manager.tellRead('a', 2)).toBe(true);
-    expect(list()).toEqual(['a reading', 'b reading', 'c reading']);
-    for (const name of ['a', 'c']) manager.tellRead(name, 4);
-    await vi.waitFor(() => expect(list()).toEqual(['a completed', 'b reading', 'c queued']), 10_000);
-    manager.retainSFTPSession(id);
-    manager.leaveSFTPSessions();
-    expect(await uploading).toMatchObject({ uploaded: 1, failure: expect.stringContaining('window') });
-    expect(manager.tellRead('b', 4)).toBe(false);
-    expect(list()).toEqual(['a completed', 'b failed', 'c failed']);
-    // Only the app's own copy can be sent again as it is.
-    expect(manager.getTransfersSnapshot().map(({ localPath }) => localPath)).toEqual([local, '', local]);
-    // Its row still showed that it was being read.
-    await manager.cancelSFTPTransfer('b');
-    expect(list()).toEqual(['a completed', 'b cancelled', 'c failed']);
-    clearTransfers();
+    await writeFile(join(home, 'b'), 'came meanwhile');
+    await chmod(join(home, 'b'), 0o666);
+    manager.startSFTPUploads(id, [picked('a'), picked('b', { isNew: true }), picked('c'), picked('d')]);
+    for (const name of ['a', 'b', 'c']) await read(name);
+    await shows('a completed', 'b failed', 'c failed', 'd reading');
+    expect(await readFile(join(home, 'b'), 'utf8')).toBe('came meanwhile');
+    // Also what the page reads for another try.
+    await read('d');
+    await shows('a completed', 'b failed', 'c failed', 'd failed');
+    expect(await copies()).toHaveLength(3);
+    const failed = list().slice(1);
+    manager.retrySFTPTransfers(
+      id,
+      failed.map((each) => ({ id: each.id, isNew: false })),
+    );
+    await shows('a completed', 'b completed', 'c completed', 'd completed');
+    expect(await readFile(join(home, 'b'), 'utf8')).toBe('text');
+    await vi.waitFor(async () => expect(await copies()).toEqual([]));
 
+    await upload(id, ['x', 'y', 'z'], randomBytes(50_000_000));
+    await vi.waitFor(() => expect(list()[0]?.status).toBe('running'), soon);
     // Nobody has asked to stop the others.
-    const others = begin();
-    expect(await manager.cancelSFTPTransfer('a')).toBe(true);
-    for (const name of ['b', 'c']) manager.tellRead(name, 4);
-    expect(await others).toMatchObject({ uploaded: 2, failure: null });
-    expect(list()).toEqual(['a cancelled', 'b completed', 'c completed']);
-    clearTransfers();
+    await manager.cancelSFTPTransfer(list()[1]?.id ?? '');
+    expect(states().slice(0, 2)).toEqual(['x running', 'z queued']);
+    await manager.cancelSFTPTransfer(list()[0]?.id ?? '');
+    await shows('a completed', 'b completed', 'c completed', 'd completed');
+  });
+
+  test('a file whose page has gone is read by the next one that holds it', async () => {
+    const id = await openSession();
+    const uploads = ['a', 'b', 'c'].map((name) => picked(name));
+    manager.startSFTPUploads(id, uploads);
+    manager.releaseSFTPSessionWhenIdle(id);
+    manager.tellRead(uploads[0]?.id ?? '', 2, 4);
+    expect(states()).toEqual(['a reading', 'b reading', 'c reading']);
+    for (const name of ['a', 'c']) await read(name);
+    await shows('a completed', 'b reading', 'c queued');
+    manager.beginReading([]);
+    await shows('a completed', 'b failed', 'c failed');
+    expect(list()[1]).toMatchObject({ localPath: '', error: expect.stringContaining('window') });
+    expect(manager.tellRead(uploads[1]?.id ?? '', 4, 4)).toBe(false);
+    expect(manager.getSession(id)).toBeNull();
+  });
+
+  test('the next host goes on with what this one has left', async () => {
+    const id = await openSession();
+    await upload(id, ['one', 'two'], randomBytes(50_000_000));
+    await shows('one running', 'two queued');
+    const [session, left] = [manager.getSession(id), leftTransfers(list())];
+    const next = createSessionManager(new NativeSSHClient(), [100, 300]);
+    next.takeUpSessions(session ? [leftBehind(session)] : []);
+    await next.takeUpTransfers(left);
+    await manager.destroy(id);
+    await shows('one failed', 'two failed');
+    await vi.waitFor(() => expect(states(next)).toEqual(['one completed', 'two completed']), 20_000);
+    next.tellEnds(next.getTransfersSnapshot().map((each) => each.id));
+    await next.destroy(id);
   });
 
   test('a session that the file browser has left ends after its work', async () => {
     const id = await openSession();
     const release = manager.acquireSFTPWorkLease(id);
-    const { completion } = manager.startSFTPDownload(id, '~/note', local, 'note');
+    await download(id, 'note');
     manager.releaseSFTPSessionWhenIdle(id);
-    await completion;
+    await shows('note completed');
     expect(manager.getSession(id)).not.toBeNull();
     manager.retainSFTPSession(id);
     release();
     expect(manager.getSession(id)).not.toBeNull();
     manager.releaseSFTPSessionWhenIdle(id);
     expect(manager.getSession(id)).toBeNull();
-
-    // Who has left may not have heard of a failure: it waits for him.
-    const failing = await openSession();
-    const failed = manager.startSFTPDownload(failing, '~/nowhere', local, 'nowhere');
-    manager.releaseSFTPSessionWhenIdle(failing);
-    await expect(failed.completion).rejects.toThrow('no such file');
-    expect(manager.getSession(failing)).not.toBeNull();
-    manager.retainSFTPSession(failing);
-    manager.releaseSFTPSessionWhenIdle(failing);
-    expect(manager.getSession(failing)).toBeNull();
   });
 
   test.each([
@@ -215,20 +254,16 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     ['ends by itself', true, false],
   ])('an upload goes on when its terminal %s', async (_, ends, isClosed) => {
     const id = await sessions.connect();
-    await writeFile(fileURLToPath(local), '');
-    await truncate(fileURLToPath(local), 100_000_000);
-    const uploading = manager.uploadAll(id, [{ localPath: local, remotePath: '~/kept', name: 'kept' }]);
-    await vi.waitFor(() => expect(manager.getTransfersSnapshot()[0]?.status).toBe('running'), {
-      interval: 5,
-    });
-    const left = join(sessions.lab.folder, 'home/left');
+    await upload(id, ['kept'], randomBytes(100_000_000));
+    await shows('kept running');
+    const left = join(home, 'left');
     const connection = manager.getSession(id)?.nativeSessionId;
     if (ends) {
       await manager.write(id, 'exit\r');
       await sessions.until(id, ({ status }) => status === 'disconnected');
     } else {
       await manager.write(id, 'trap "touch ~/left" EXIT; touch ~/set\r');
-      await vi.waitFor(() => access(join(sessions.lab.folder, 'home/set')), 5000);
+      await vi.waitFor(() => access(join(home, 'set')), 5000);
     }
     if (isClosed) await manager.close(id);
     if (!ends) {
@@ -236,10 +271,9 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
       await vi.waitFor(() => access(left), 5000);
       expect(manager.getSession(id)).toMatchObject({ purpose: 'sftp', nativeSessionId: connection });
     }
-    expect(await uploading).toMatchObject({ uploaded: 1, failure: null });
+    await vi.waitFor(() => expect(states()).toEqual(['kept completed']), 30_000);
     if (isClosed) await vi.waitFor(() => expect(manager.getSession(id)).toBeNull());
     else expect(manager.getSession(id)).toMatchObject({ purpose: 'terminal', status: 'connected' });
-    clearTransfers();
   });
 
   test('a restricted shell gives its files and no tools', async () => {

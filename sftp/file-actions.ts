@@ -11,26 +11,24 @@ import type { RemoteDirectory } from './browser/remote-directory.ts';
 import { connectedAgain } from './connected-again.ts';
 import { joinRemotePath, remoteParent, shownName, validateRemoteName } from './entries/remote-names.ts';
 import { downloadRemoteFile } from './transfers/download-remote-file.ts';
-import { retryUpload, uploadFiles } from './transfers/upload-files.ts';
+import { retryTransfer } from './transfers/retry-transfer.ts';
+import { uploadFiles } from './transfers/upload-files.ts';
 
 interface FileActionsOptions {
   sessionId: string;
   /** The folder on the screen, which is loaded again after a change. Null without a connection. */
   directory: () => RemoteDirectory | null;
-  /** Whether the user still looks at the files. */
-  isShown: () => boolean;
 }
 
 /** What the user can do with the files of a session. Each says by itself how it went, unless it rejects. */
-export function createFileActions({ sessionId, directory, isShown }: FileActionsOptions) {
-  const refresh = async () => directory()?.refresh();
+export function createFileActions({ sessionId, directory }: FileActionsOptions) {
   const performMutation = (label: string, run: () => Promise<void>) =>
     directory()?.change(label, run) ?? run();
 
   return {
-    upload: (path: string) => uploadFiles({ sessionId, directory: path, isShown, refresh }),
+    upload: (path: string) => uploadFiles(sessionId, path),
 
-    download: (entry: Pick<SFTPEntry, 'path' | 'name'>) => downloadRemoteFile(sessionId, entry, isShown),
+    download: (entry: Pick<SFTPEntry, 'path' | 'name'>) => downloadRemoteFile(sessionId, entry),
 
     /** Rejects with what is wrong. */
     async createDirectory(parent: string, text: string): Promise<void> {
@@ -57,7 +55,7 @@ export function createFileActions({ sessionId, directory, isShown }: FileActions
     /** Rejects with what is wrong. */
     async changePermissions(entry: SFTPEntry, mode: string): Promise<void> {
       await sshSessionManager.updateSFTPPermissions(sessionId, entry.path, mode);
-      void refresh();
+      void directory()?.refresh();
       toast.success(i18n.t('sftp:permissions.saved'));
     },
 
@@ -100,15 +98,12 @@ export function createFileActions({ sessionId, directory, isShown }: FileActions
     },
 
     async retryTransfer(transfer: SFTPTransfer): Promise<void> {
-      const isUpload = transfer.direction === 'upload';
       try {
         await connectedAgain(sessionId);
+        await retryTransfer(sessionId, transfer);
       } catch (error) {
-        const title = i18n.t(isUpload ? 'sftp:screen.uploadFailed' : 'sftp:screen.downloadFailed');
-        return showOperationError(title, error);
+        await showOperationError(i18n.t(`sftp:screen.${transfer.direction}Failed`), error);
       }
-      if (isUpload) return retryUpload(transfer, { isShown, refresh });
-      await downloadRemoteFile(sessionId, { path: transfer.remotePath, name: transfer.name }, isShown);
     },
 
     removeTransfer: (id: string): void => void sshSessionManager.clearFinishedTransfer(id),

@@ -33,6 +33,7 @@ import styles from './sftp-screen.module.css';
 import { SFTPDownloadManager } from './transfers/sftp-download-manager.tsx';
 import { SFTPTransferActivityBar } from './transfers/sftp-transfer-activity-bar.tsx';
 import { SFTPTransferCenter } from './transfers/sftp-transfer-center.tsx';
+import { followArrivals } from './transfers/tell-ends.ts';
 import { useManagedSFTPTransfers } from './transfers/use-managed-sftp-transfers.ts';
 import { useSFTPSession } from './use-sftp-session.ts';
 import { SFTPImageViewerModal } from './viewer/sftp-image-viewer-modal.tsx';
@@ -45,19 +46,16 @@ export function SFTPScreen() {
   const directory = useRemoteDirectory(session, left);
   const transfers = useManagedSFTPTransfers(sessionId);
 
-  const latest = useRef({ directory, isShown: true });
+  const latest = useRef({ directory });
   useEffect(() => {
-    latest.current = { directory, isShown: true };
-    return () => {
-      latest.current.isShown = false;
-    };
+    latest.current = { directory };
   }, [directory]);
+  useEffect(() => followArrivals(sessionId, () => void latest.current.directory?.refresh()), [sessionId]);
   const actions = useMemo(
     () =>
       createFileActions({
         sessionId,
         directory: () => latest.current.directory,
-        isShown: () => latest.current.isShown,
       }),
     [sessionId],
   );

@@ -37,7 +37,10 @@ export function useSFTPSession(
   const lostHostId = useState(session ? undefined : hostId)[0];
   useEffect(() => {
     if (!id || !lostHostId) return;
-    sshSessionManager.openHostSession(lostHostId, { id, purpose: 'sftp' });
+    const asset = sshSessionManager.getTransfersSnapshot().find(({ sessionId }) => sessionId === id)
+      ?.server.zorvaneTarget;
+    if (asset) sshSessionManager.openZorvaneSession(asset.profileId, asset.asset, { id, purpose: 'sftp' });
+    else sshSessionManager.openHostSession(lostHostId, { id, purpose: 'sftp' });
   }, [id, lostHostId]);
 
   const isMissing = id !== null && session === null;

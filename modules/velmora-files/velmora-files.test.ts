@@ -59,22 +59,26 @@ test('what the end of the app has cut off is tidied up, and a complete download 
     'documents/Downloads/.a.txt.part': 'complete',
     'documents/Downloads/.b.txt.part': '',
     'documents/Downloads/.0b1c.velmora-draft': 'half',
+    'documents/Downloads/.d.txt.part': '',
     'documents/Downloads/kept': 'kept',
     'documents/other/.c.part': 'not ours',
     'cache/picked/1/photo': 'copy',
+    'cache/picked/2/photo': 'copy',
     'shared/a.txt': 'older',
   };
   for (const [path, content] of Object.entries(files)) {
     await mkdir(join(folder, path, '..'), { recursive: true });
     await writeFile(join(folder, path), content);
   }
-  await clearUnfinishedFiles({
+  const folders = {
     documentFolder: join(folder, 'documents'),
     cacheFolder: join(folder, 'cache'),
     downloadsFolder,
-  });
-  expect(await readdir(join(folder, 'documents/Downloads'))).toEqual(['kept']);
-  expect(await readdir(join(folder, 'cache'))).toEqual([]);
+  };
+  const needed = ['documents/Downloads/.d.txt.part', 'cache/picked/2/photo'];
+  await clearUnfinishedFiles(folders, new Set(needed.map((path) => join(folder, path))));
+  expect((await readdir(join(folder, 'documents/Downloads'))).sort()).toEqual(['.d.txt.part', 'kept']);
+  expect(await readdir(join(folder, 'cache/picked'))).toEqual(['2']);
   expect(await readdir(join(folder, 'documents/other'))).toEqual(['.c.part']);
   expect((await readdir(downloadsFolder)).sort()).toEqual(['a (1).txt', 'a.txt']);
   expect(await readFile(join(downloadsFolder, 'a (1).txt'), 'utf8')).toBe('complete');

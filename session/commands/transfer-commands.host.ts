@@ -1,48 +1,35 @@
-import { hostSessions } from '#session/host-sessions.ts';
-import { tidyPickedCopies } from '#session/picked-copies.ts';
-import type { Upload } from '#session/sftp-transfer.ts';
+import { hostSessions, untilKept } from '#session/host-sessions.ts';
+import type { PickedUpload, RetriedTransfer, WantedDownload } from '#session/sftp-transfer.ts';
 
-const releaseCopies = tidyPickedCopies(hostSessions);
+// What a page has done with transfers. How they go stands in their list.
 
-type UploadResult = Awaited<ReturnType<typeof hostSessions.uploadAll>>;
-
-const rows = new Map<string, Promise<UploadResult>>();
-
-/** Copies of picked files, also when the page goes away. `row` is theirs. Ends once all stand in the list. */
-export async function beginUploads(row: string, id: string, uploads: Upload[]): Promise<void> {
-  const uploading = hostSessions.uploadAll(id, uploads);
-  rows.set(row, uploading);
-  uploading.finally(() => releaseCopies(uploads.map(({ localPath }) => localPath)));
+export async function beginUploads(sessionId: string, picked: PickedUpload[]): Promise<void> {
+  hostSessions.startSFTPUploads(sessionId, picked);
+  await untilKept();
 }
 
-/**
- * `failure`: the user's text, when not all have arrived. A page whose link has ended meanwhile asks again; null: this host
- * has never heard of them.
- */
-export const endOfUploads = async (row: string): Promise<UploadResult | null> =>
-  (await rows.get(row)) ?? null;
-
-/** How far the page is with a file that it copies to here. False: nobody wants it any more. */
-export const tellRead = async (transferId: string, bytes: number): Promise<boolean> =>
-  hostSessions.tellRead(transferId, bytes);
-export const failReading = async (transferId: string, error: string): Promise<void> =>
-  hostSessions.failReading(transferId, error);
-
-/** Into the user's folder for downloads. Gives the name that the file has got there. */
-export async function downloadFile(
-  id: string,
-  remotePath: string,
-  localPath: string,
-  name: string,
-): Promise<string> {
-  const download = hostSessions.startSFTPDownload(id, remotePath, localPath, name, { isForUser: true });
-  await download.completion;
-  return hostSessions.getSFTPTransfer(download.id)?.name ?? name;
+export async function beginDownload(sessionId: string, wanted: WantedDownload): Promise<void> {
+  hostSessions.startSFTPDownload(sessionId, wanted);
+  await untilKept();
 }
 
+export const retryTransfers = async (sessionId: string, wanted: RetriedTransfer[]): Promise<void> =>
+  hostSessions.retrySFTPTransfers(sessionId, wanted);
 export const cancelTransfer = hostSessions.cancelSFTPTransfer;
-export const clearFinishedTransfer = async (transferId: string): Promise<void> =>
-  hostSessions.clearFinishedSFTPTransfer(transferId);
+
+/** The page has told its user how these have ended. */
+export const tellEnds = async (ids: string[]): Promise<void> => hostSessions.tellEnds(ids);
+/** Takes one that has ended off the list. */
+export const clearFinishedTransfer = async (id: string): Promise<void> =>
+  hostSessions.clearFinishedSFTPTransfer(id);
+
+/** A page begins, and holds these files. */
+export const beginReading = async (held: string[]): Promise<void> => hostSessions.beginReading(held);
+/** How far the page is with a file that it copies to here. False: nobody wants it any more. */
+export const tellRead = async (id: string, transferred: number, total: number): Promise<boolean> =>
+  hostSessions.tellRead(id, transferred, total);
+export const failReading = async (id: string, error: string): Promise<void> =>
+  hostSessions.failReading(id, error);
 
 /** A file browser shows the session; it ends some time after the last one has left. */
 export const retainFileSession = async (id: string): Promise<void> => hostSessions.retainSFTPSession(id);

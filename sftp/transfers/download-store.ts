@@ -47,16 +47,6 @@ export async function listDownloadedFiles(): Promise<DownloadedFile[]> {
   );
 }
 
-/** To where the browser keeps its downloads. */
-export async function saveInBrowser(name: string): Promise<void> {
-  const file = (await velmoraFiles().listDownloads()).find((each) => each.name === name);
-  if (!file) return;
-  const link = document.createElement('a');
-  link.href = platform().files.pageAddress(file.uri);
-  link.download = name;
-  link.click();
-}
-
 export async function openDownloadedFile(uri: string): Promise<void> {
   if (isPublished(uri)) return velmoraFiles().openFile(uri);
   const file = await requirePrivateFile(uri);

@@ -1,0 +1,24 @@
+import { useEffect } from 'react';
+import { reportError } from '#core/errors/report-error.ts';
+import { pageBeginnings } from '#platform/shared-state.ts';
+import { sshSessionManager } from '#session/sessions.ts';
+import { beginReading, copyPickedFiles } from './picked-files.ts';
+import { tellEnds } from './tell-ends.ts';
+
+/** Draws nothing. Does a page's part in all transfers, whichever page has begun them and whatever this one shows. */
+export function TransferNews() {
+  useEffect(() => {
+    const begin = () => void beginReading().catch(reportError);
+    const look = () => {
+      void copyPickedFiles();
+      tellEnds();
+    };
+    begin();
+    look();
+    const unlisteners = [pageBeginnings.listen(begin), sshSessionManager.subscribeTransferStore(look)];
+    return () => {
+      for (const unlisten of unlisteners) unlisten();
+    };
+  }, []);
+  return null;
+}

@@ -6,9 +6,9 @@ import type { Lab } from './lab.ts';
 export function mountSmallDisk(lab: Lab, folder: string, mode?: 'ro'): void {
   const path = `/home/tester/${folder}`;
   const commands = [
-    `mount -t tmpfs -o size=1m,uid=4242 tmpfs ${path}`,
-    `printf old > ${path}/old; chown 4242:4242 ${path}/old`,
-    ...(mode ? [`mount -o remount,${mode} ${path}`] : []),
+    `mount -t tmpfs -o size=1m,uid=4242 tmpfs '${path}'`,
+    `printf old > '${path}/old'; chown 4242:4242 '${path}/old'`,
+    ...(mode ? [`mount -o remount,${mode} '${path}'`] : []),
   ];
   execFileSync('nsenter', ['-t', insideOf(lab, 'sshd'), '-m', 'sh', '-c', commands.join('; ')]);
 }

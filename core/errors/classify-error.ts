@@ -48,6 +48,8 @@ const keysByText: [RegExp, TextKey][] = [
   [/ssh_host_key_changed|SSH host key changed/i, 'errors:connection.hostKeyChanged'],
   [/ssh_host_key_unknown|SSH host key is unknown/i, 'errors:connection.hostKeyUnknown'],
   [/ACCESS_TOKEN_INVALID|invalid_grant|invalid_token|token (?:has )?expired/i, 'errors:account.expired'],
+  [/only partly removed/, 'errors:files.partlyRemoved'],
+  [/another disk is mounted in it/, 'errors:files.diskMounted'],
   [/ENOSPC|no space left|disk (?:is )?full/i, 'errors:files.storageFull'],
   [
     /ENOENT|no such file|file (?:does not exist|not found)|file_not_found|path not found/i,

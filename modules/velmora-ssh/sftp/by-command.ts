@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { createFailure, failureWords } from '#contract/failure.ts';
 import { newName } from './draft.ts';
 import { fileFailure, refusal } from './file-failure.ts';
 import type { Leftovers } from './noted-drafts.ts';
@@ -33,7 +34,7 @@ export const takeAttributes = (sftp: SFTPClient, draft: string, path: string): P
 
 /**
  * Removes a folder with all that is in it. "rm" holds each folder while it empties it: a link that somebody puts in its place
- * leads nowhere. False: the server runs no commands, or shows other files to them.
+ * leads nowhere. What is mounted there is no part of it. False: the server runs no commands, or shows other files to them.
  */
 export async function removeByCommand(
   sftp: SFTPClient,
@@ -45,18 +46,20 @@ export async function removeByCommand(
   // Tidied up like a draft's own folder, here without a draft.
   const noted = posix.join(proofPath, proof);
   leftovers.note(noted);
-  const script =
-    'cd -P -- "$1" && [ "$(pwd -P)" = "$1" ] && rmdir -- "./$2" && LC_ALL=C exec rm -rf -- "./$3"';
   try {
     await sftp.makeDirectory(proofPath);
-    const result = await sftp.run(script, [parent, proof, name], longestWork);
+    const result = await sftp.run(removeFolder, [parent, proof, name, asMounted(folder)], longestWork);
     if (result?.exitCode === 0) return true;
     const isUntouched = await sftp.removeDirectory(proofPath).then(
       () => true,
       (error) => !(error instanceof StatusError) && Promise.reject(error),
     );
     if (isUntouched) return false;
-    throw refusal(folder, result?.stderr.trim().split('\n').at(-1) ?? 'It takes too long.');
+    if (result?.exitCode === isMounted)
+      throw createFailure(failureWords.diskMounted, { theirWords: result.stdout.trim() });
+    const said = result?.stderr.trim().split('\n')[0] ?? 'It takes too long.';
+    const [, at, reason] = /^rm: (?:can(?:no|')t remove )?'?\.\/(.+?)'?: ([^:]+)$/.exec(said) ?? [];
+    throw at && reason ? refusal(posix.join(parent, at), reason) : refusal(folder, said);
   } catch (error) {
     // A full disk refuses new folders too, and the user may be about to clear it.
     if (!(error instanceof StatusError)) throw error;
@@ -66,6 +69,17 @@ export async function removeByCommand(
     leftovers.leave(noted, sftp);
   }
 }
+
+const isMounted = 75;
+
+const removeFolder = `cd -P -- "$1" && [ "$(pwd -P)" = "$1" ] && rmdir -- "./$2" || exit
+{ cut -d ' ' -f 5 /proc/self/mountinfo 2>/dev/null || mount | sed 's/.* on \\(.*\\) (.*/\\1/'; } |
+  while read -r place; do case $place in "$4"/*) printf '%s\\n' "$place"; exit ${isMounted};; esac; done || exit
+LC_ALL=C exec rm -rf -- "./$3"`;
+
+/** Linux writes some characters of a path as their numbers. */
+const asMounted = (path: string): string =>
+  path.replace(/[ \t\n\\]/g, (sign) => `\\${sign.charCodeAt(0).toString(8).padStart(3, '0')}`);
 
 const longestWork = 10 * 60_000;
 

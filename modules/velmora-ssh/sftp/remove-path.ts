@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { createFailure, type Failure, failureWords } from '#contract/failure.ts';
 import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { createLimit, type Limit } from '#modules/velmora-ssh/limit.ts';
 import { isDirectory } from './attributes.ts';
@@ -37,11 +38,20 @@ export async function removePath(
 
   const [real, home] = await Promise.all([sftp.realPath(path), sftp.realPath('.')]);
   if (`${home}/`.startsWith(real === '/' ? real : `${real}/`)) throw fileFailure('EACCES', asked);
-  if (await removeByCommand(sftp, real, leftovers)) return;
+  try {
+    if (!(await removeByCommand(sftp, real, leftovers))) await removeInTurns(sftp, real, memoryLeft);
+  } catch (error) {
+    const { message, details } = error as Failure;
+    if (!details?.message?.startsWith(`${real}/`) || message === failureWords.diskMounted) throw error;
+    throw createFailure(failureWords.partlyRemoved, { theirWords: `${details.message}: ${message}` });
+  }
+}
+
+async function removeInTurns(sftp: SFTPClient, folder: string, memoryLeft: number): Promise<void> {
   // What was found last comes first: so the deepest folders are gone before others are read.
   const [folders, files] = [createLimit(mostFolders, 'last'), createLimit(mostFiles, 'last')];
   const tooMuch = new Error('The folder holds more than can be removed at once.');
-  await removeFolder({ sftp, folders, files, memoryLeft, tooMuch }, real);
+  await removeFolder({ sftp, folders, files, memoryLeft, tooMuch }, folder);
 }
 
 async function removeFolder(removal: Removal, folder: string): Promise<void> {

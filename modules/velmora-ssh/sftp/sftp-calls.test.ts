@@ -193,13 +193,18 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     ["another user's rights", 'permission denied', (id) => engine.updateSFTPPermissions(id, '/etc', '777')],
     [
       "a folder with another user's files",
-      'permission denied',
+      'only partly removed',
       (id) => engine.removeSFTPPath(id, '~/f/folder'),
     ],
+    ['a folder with a disk', 'another disk', (id) => engine.removeSFTPPath(id, '~/all disks')],
     ['a link that took its place', 'Another file', openToAll],
     ['a file that is shut', 'permission denied', (id) => engine.writeSFTPFile(id, '~/f/shut', '')],
-    ['a full disk', 'no space left', (id) => engine.writeSFTPFile(id, '~/full/old', eightMegabytes)],
-    ['a disk to read only', 'read-only', (id) => engine.writeSFTPFile(id, '~/fixed/old', '')],
+    [
+      'a full disk',
+      'no space left',
+      (id) => engine.writeSFTPFile(id, '~/all disks/full/old', eightMegabytes),
+    ],
+    ['a disk to read only', 'read-only', (id) => engine.writeSFTPFile(id, '~/all disks/fixed/old', '')],
     ['an endless file', 'Only regular files', (id) => engine.readSFTPFile(id, '/dev/zero')],
     ['too large a file', 'larger than 8 MB', (id) => engine.readSFTPFile(id, '~/f/large')],
     ['no permissions', 'three or four digits', (id) => engine.updateSFTPPermissions(id, '~/f/one', 'rwx')],
@@ -223,14 +228,14 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
       symlinkSync('two', join(home, 'f/link'));
       lchownSync(join(home, 'f/link'), 33, 33);
       chmodSync(join(home, 'f/shut'), 0o444);
-      for (const name of ['full', 'fixed']) mkdirSync(join(home, name));
-      mountSmallDisk(lab, 'full');
-      mountSmallDisk(lab, 'fixed', 'ro');
+      makeFolder('all disks', { 'full/': '', 'fixed/': '' });
+      mountSmallDisk(lab, 'all disks/full');
+      mountSmallDisk(lab, 'all disks/fixed', 'ro');
     }
     await expect(call(ids.sshd as string)).rejects.toThrow(words);
     expect(readFileSync(join(home, 'f/two'), 'utf8')).toBe('2');
     expect(readdirSync(join(home, 'f')).sort()).toEqual(['folder', 'large', 'link', 'one', 'shut', 'two']);
-    expect(await list(ids.sshd, '~/full')).toMatchObject({ entries: [{ name: 'old', size: 3 }] });
+    expect(await list(ids.sshd, '~/all disks/full')).toMatchObject({ entries: [{ name: 'old', size: 3 }] });
   });
 
   test('that are gone are named when they should get a new name', async () => {

@@ -30,6 +30,7 @@ export const hostedModules = {
   'core/hosts/local-library.host.ts': hosted(() => import('#core/hosts/local-library.host.ts')),
   'core/hosts/sftp-favorites.host.ts': hosted(() => import('#core/hosts/sftp-favorites.host.ts')),
   'core/local-data/record-names.host.ts': hosted(() => import('#core/local-data/record-names.host.ts')),
+  'core/local-data/what-goes-with.host.ts': hosted(() => import('#core/local-data/what-goes-with.host.ts')),
   'core/localization/host-language.host.ts': hosted(() => import('#core/localization/host-language.host.ts')),
   'core/network-proxies/network-proxy-store.host.ts': hosted(
     () => import('#core/network-proxies/network-proxy-store.host.ts'),

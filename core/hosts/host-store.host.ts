@@ -45,19 +45,6 @@ export async function getHostSecrets(id: string): Promise<HostSecrets> {
   return readSecrets(await openVelmoraDatabase(), loginSecrets, id);
 }
 
-/** How many hosts have this one on their way. */
-export async function countWhatNeedsHost(id: string): Promise<{ hosts: number; forwards: number }> {
-  const row = await (await openVelmoraDatabase()).first<{ hosts: number; forwards: number }>(
-    `SELECT
-       (SELECT count(*) FROM hosts WHERE CASE WHEN json_valid(payload)
-         THEN EXISTS (SELECT 1 FROM json_each(payload, '$.jumpHostIds') WHERE value = ?1) END) AS hosts,
-       (SELECT count(*) FROM port_forwards WHERE CASE WHEN json_valid(payload)
-         THEN payload ->> '$.hostId' = ?1 END) AS forwards`,
-    [id],
-  );
-  return row ?? { hosts: 0, forwards: 0 };
-}
-
 /** Those that a form reads apart, and only changes when somebody types them. */
 const loginSecrets: SecretTable<keyof HostSecrets> = {
   ...hostSecrets,

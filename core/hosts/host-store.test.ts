@@ -4,6 +4,7 @@ import { deleteCredential, saveCredential } from '#core/credentials/credential-s
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { subscribeLocalDataChanges } from '#core/local-data/local-change-events.ts';
+import { whatGoesWith } from '#core/local-data/what-goes-with.host.ts';
 import { writeNetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
 import { savePortForward } from '#core/port-forwards/port-forward-store.host.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
@@ -12,14 +13,7 @@ import { resolveDetectedOSLogo } from './detected-os-logo.ts';
 import type { HostInput } from './host.ts';
 import { resolveHostAuthentication } from './host-authentication.ts';
 import { listHostGroups } from './host-group-store.host.ts';
-import {
-  countWhatNeedsHost,
-  deleteHost,
-  getHost,
-  getHostSecrets,
-  listHosts,
-  saveHost,
-} from './host-store.host.ts';
+import { deleteHost, getHost, getHostSecrets, listHosts, saveHost } from './host-store.host.ts';
 import { replaceHosts } from './synced-hosts.ts';
 
 let host: TestDatabase;
@@ -57,9 +51,10 @@ test('a host knows for how many others, and for how many port forwards, it is th
   const other = await saveHost(input({ connectMode: 'jump', jumpHostIds: ['x'] }));
   await savePortForward({ name: 'web', type: 'local', hostId: id });
   await savePortForward({ name: 'other', type: 'local', hostId: other.id });
-  expect(await countWhatNeedsHost(id)).toEqual({ hosts: 1, forwards: 1 });
+  const lines = ['deletion.hosts', 'deletion.forwards'];
+  expect(await whatGoesWith({ kind: 'host', id })).toEqual(lines);
   await database.run(`UPDATE hosts SET payload = 'damaged' WHERE id = ?`, [other.id]);
-  expect(await countWhatNeedsHost(id)).toEqual({ hosts: 1, forwards: 1 });
+  expect(await whatGoesWith({ kind: 'host', id })).toEqual(lines);
 });
 
 test('a save keeps what it is not given and removes what is empty', async () => {

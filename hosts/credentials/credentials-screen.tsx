@@ -103,6 +103,7 @@ const confirmDeletion = ({ id, name }: Credential) =>
   askToDelete({
     title: i18n.t('credentials:confirmations.deleteTitle'),
     message: i18n.t('credentials:confirmations.deleteDescription', { name }),
+    record: { kind: 'credential', id },
     failureTitle: i18n.t('credentials:confirmations.deleteFailed'),
     run: () => deleteCredential(id),
   });

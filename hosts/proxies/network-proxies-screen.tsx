@@ -73,6 +73,7 @@ const confirmDeletion = ({ id, name }: ListedNetworkProxy) =>
   askToDelete({
     title: i18n.t('networkProxies:deleteTitle'),
     message: i18n.t('networkProxies:deleteConfirm', { name }),
+    record: { kind: 'other', id },
     failureTitle: i18n.t('common:states.failed'),
     run: () => deleteNetworkProxy(id),
   });

@@ -154,6 +154,7 @@ const confirmDeletion = ({ id, name }: Snippet) =>
   askToDelete({
     title: i18n.t('snippets:confirmations.deleteTitle'),
     message: i18n.t('snippets:confirmations.deleteDescription', { name }),
+    record: { kind: 'other', id },
     failureTitle: i18n.t('common:states.failed'),
     run: () => deleteSnippet(id),
   });

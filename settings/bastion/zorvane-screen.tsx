@@ -80,6 +80,7 @@ const confirmDeletion = (profile: ZorvaneInstance) =>
   askToDelete({
     title: i18n.t('sync:zorvane.deleteTitle'),
     message: i18n.t('sync:zorvane.deleteDescription', { name: getZorvaneProfileLabel(profile) }),
+    record: { kind: 'instance', id: profile.id },
     failureTitle: i18n.t('sync:zorvane.alerts.deleteFailed'),
     run: () => deleteZorvaneProfile(profile.id),
   });

@@ -30,6 +30,8 @@ export interface DockerResource {
   title: string;
   /** Containers that have to be deleted first. */
   usedBy?: string[];
+  /** Of what is deleted with it. */
+  loss?: 'volumeLoss' | 'runningLoss';
 }
 
 const projectItems = (project: DockerComposeProject): DockerItem[] => [
@@ -89,7 +91,12 @@ export function findDockerItem(overview: DockerOverview, key: string): DockerIte
 export function resourceOf(item: DockerItem): DockerResource | null {
   switch (item.kind) {
     case 'container':
-      return { kind: item.kind, id: item.container.id, title: containerName(item.container) };
+      return {
+        kind: item.kind,
+        id: item.container.id,
+        title: containerName(item.container),
+        ...(item.container.state === 'running' && { loss: 'runningLoss' }),
+      };
     case 'image': {
       const { id, repository, tag, usedBy } = item.image;
       const title = `${repository}:${tag}`;
@@ -97,7 +104,7 @@ export function resourceOf(item: DockerItem): DockerResource | null {
       return { kind: item.kind, id, title, usedBy: id === title ? [] : usedBy };
     }
     case 'volume':
-      return { kind: item.kind, id: item.volume.name, title: item.volume.name };
+      return { kind: item.kind, id: item.volume.name, title: item.volume.name, loss: 'volumeLoss' };
     case 'network':
       return { kind: item.kind, id: item.network.id, title: item.network.name };
     default:

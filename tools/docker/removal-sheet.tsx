@@ -25,7 +25,7 @@ const mostNames = 10;
 export function RemovalSheet({ visible, resource, docker, onClose, onClosed }: RemovalSheetProps) {
   const { t } = useTranslation('tools');
   const { t: commonText } = useTranslation('common');
-  const { kind, id, title: name, usedBy = [] } = resource;
+  const { kind, id, title: name, usedBy = [], loss } = resource;
   const shown = usedBy.length > mostNames ? [...usedBy.slice(0, mostNames), '…'] : usedBy;
   const [force, setForce] = useState(true);
   const title = t(
@@ -53,6 +53,7 @@ export function RemovalSheet({ visible, resource, docker, onClose, onClosed }: R
         <Text className={styles.question}>
           {t('docker.confirmations.removeResourceDescription', { name })}
         </Text>
+        {loss && <Text className={styles.question}>{t(`docker.confirmations.${loss}`)}</Text>}
         {usedBy.length > 0 && (
           <Text className={styles.question}>
             {t('docker.confirmations.usedBy', { names: shown.join(', ') })}

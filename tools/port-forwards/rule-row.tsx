@@ -100,6 +100,7 @@ const confirmDeletion = ({ id, name }: PortForwardRule) =>
   askToDelete({
     title: i18n.t('tools:portForwarding.deleteTitle'),
     message: i18n.t('tools:portForwarding.deleteDescription', { name }),
+    record: { kind: 'other', id },
     failureTitle: i18n.t('tools:portForwarding.deleteFailed'),
     run: () => sshSessionManager.deleteRule(id),
   });

@@ -14,6 +14,8 @@ export const knownTokens = new RegExp(
     String.raw`npm_[A-Za-z0-9]{20,}|pypi-[\w-]{16,}`,
     String.raw`sk-(?=[\w-]{0,200}\d)[\w-]{12,}|hf_[A-Za-z0-9]{16,}`,
     String.raw`(?:bot)?\d{8,10}:AA[\w-]{30,}`,
+    // Discord
+    String.raw`[MNO][\w-]{22,28}\.[\w-]{5,7}\.[\w-]{20,}`,
     // Tailscale, Vault, Docker, Grafana, Atlassian
     String.raw`tskey-[\w-]{12,}|hv[bs]\.[\w-]{16,}|dckr_\w{2,4}_[\w-]{12,}|gl(?:sa|c)_\w{16,}|AT(?:ATT|BB)[\w=-]{16,}`,
     String.raw`do[oprt]_v1_\w{12,}|SG\.[\w-]{16,}(?:\.[\w-]*)?|AGE-SECRET-KEY-1\w*`,

@@ -1,6 +1,7 @@
 import { RotateCcw, Settings } from 'lucide-react';
 import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
 import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
+import { outputTokensUsed } from '#contract/ssh/agent-events.ts';
 import { classifyError } from '#core/errors/classify-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { Text } from '#ui/controls/text.tsx';
@@ -21,6 +22,7 @@ export function ErrorMessage({ message: { id, content }, control }: ErrorMessage
   const chat = useAIChat();
   const isLast = useChatState(({ busy, messages }) => !busy && messages.at(-1)?.id === id);
   const reason = classifyError(new Error(content));
+  const needsSettings = reason === 'errors:connection.unauthorized' || content?.startsWith(outputTokensUsed);
   const text =
     [reason && i18n.t(reason), content].filter(Boolean).join('\n') || i18n.t('errors:ai.requestFailed');
   return (
@@ -30,7 +32,7 @@ export function ErrorMessage({ message: { id, content }, control }: ErrorMessage
         {isLast && (
           <Action icon={RotateCcw} label={t('chat.tryAgain')} onPress={() => void chat.tryAgain()} />
         )}
-        {isLast && reason === 'errors:connection.unauthorized' && (
+        {isLast && needsSettings && (
           <Action icon={Settings} label={t('chat.settings')} onPress={() => navigation.push('/ai')} />
         )}
       </MessageActions>

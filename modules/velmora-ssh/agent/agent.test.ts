@@ -121,6 +121,18 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     expect(chat.executions().map(({ state }) => state)).toEqual(Array(4).fill('succeeded'));
   });
 
+  test('pays once for a call that its output tokens have no room for', async () => {
+    const long = uses('file_write', { path: 'long.sh', content: 'echo' });
+    const cut = (event: object) =>
+      JSON.parse(JSON.stringify(event).replace('"stop_reason":"tool_use"', '"stop_reason":"max_tokens"'));
+    const agent = await startWith(() => ({ ...long, text: 'I write it.', alter: cut }));
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { apiType: 'anthropic' });
+    await chat.say('Write a long script');
+    expect(agent.service.requests).toHaveLength(1);
+    expect(chat.events).toContainEqual({ type: 'error', message: expect.stringContaining('4096') });
+    expect(chat.executions()).toEqual([]);
+  });
+
   const protocols = ['openai_responses', 'openai', 'anthropic'] as const;
   test.each(protocols)(
     'keeps a long piece of work together over %s',

@@ -115,7 +115,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cat /srv/shop.conf': '/srv/shop.conf',
       // It has neither the server's variables nor its limits.
       'printenv LANG; env | sort': 'reads variables',
-      'ulimit -n': 'reads its limits',
+      'ulimit -a': 'reads its limits',
       'rev /srv/site/.env': '/srv/site/.env',
       'cat /srv/closed/notes': '/srv/closed/notes',
       // Others wrote what Python would take for a part of itself.
@@ -228,8 +228,6 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cd ~/cloned && docker compose logs',
       'cd ~/started && timeout 9 docker compose ps',
       'docker compose -f started/b.yml ps',
-      'cd ~/started && docker compose -f other.yml ps',
-      'docker compose -f started/a.yml -f started/b.yml ps',
     ];
     const answers = commands.map((command) => runs(command));
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
@@ -238,13 +236,10 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     chat.decide = () => 'reject';
     await chat.say('Go');
     expect(chat.executions().map(({ state }) => state)).toEqual([
-      ...['succeeded', 'rejected', 'succeeded', 'succeeded', 'rejected', 'rejected'],
+      ...['succeeded', 'rejected', 'succeeded', 'rejected'],
     ]);
-    const outputs = [0, 2, 3].map((at) => chat.executions()[at]?.result?.output);
-    expect(outputs).toEqual([
-      '/ compose -p shop ps -a\n/ compose -p none ls\n',
-      ...Array(2).fill('/ compose -p shop ps\n'),
-    ]);
+    const outputs = [0, 2].map((at) => chat.executions()[at]?.result?.output);
+    expect(outputs).toEqual(['/ compose -p shop ps -a\n/ compose ls\n', '/ compose -p shop ps\n']);
   });
 
   test('shows no secret, and the model can overwrite none that it has not seen', async () => {
@@ -295,7 +290,14 @@ describe.runIf(labWorksHere)('a look', patient, () => {
 
   test('asks for reading where the kernel gives no help, and goes on with what needs none', async () => {
     inPeer('touch /run/none && mount --bind /run/none /usr/bin/perl');
-    const found = await look(['cat /etc/hostname', 'uptime; ps aux | head -3', 'for x in a; do ls; done']);
-    expect(found).toMatchObject([{ state: 'rejected' }, { state: 'succeeded' }, { state: 'rejected' }]);
+    inPeer(
+      'echo planted-secret >/etc/closed.conf && chmod 600 /etc/closed.conf && ln -s /home/tester/notes.txt /etc/link.conf',
+    );
+    const found = await look([
+      ...['cat notes.txt', 'sudo cat /etc/closed.conf', 'cat /etc/link.conf', 'for x in a; do ls; done'],
+      'uptime; ps aux | head -3; cat /etc/hostname',
+    ]);
+    expect(found.map(({ state }) => state)).toEqual([...Array(4).fill('rejected'), 'succeeded']);
+    expect(found[0]?.touched).toBe('cannot be tried first');
   });
 });

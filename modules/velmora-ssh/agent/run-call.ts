@@ -30,6 +30,7 @@ export interface CallContext {
   words: UserWords;
   reviewer: Reviewer | null;
   signal: AbortSignal;
+  over: AbortSignal;
   report(execution: ToolExecution): void;
   findRun: ToolContext['findRun'];
 }
@@ -134,14 +135,11 @@ export async function runCall(
     if (verdict !== 'run') return report(verdict);
     report('running');
     const outcome = await step.run(signal);
-    finish(
-      outcome.timedOut || outcome.isRunning ? 'timed_out' : outcome.exitCode ? 'failed' : 'succeeded',
-      outcome,
-    );
-    outcome.stopped?.then((isOver) => {
-      // The user may have gone back to before it.
-      if (!context.findRun(execution.executionId)) return;
-      finish(isOver ? 'cancelled' : 'interrupted', { output: outcome.output });
+    finish(outcome.isRunning ? 'timed_out' : outcome.exitCode ? 'failed' : 'succeeded', outcome);
+    outcome.stopped?.then((state) => {
+      // It may have ended since, or the user has gone back to before it.
+      if (!context.findRun(execution.executionId)?.result?.isRunning) return;
+      finish(state, { output: outcome.output, ...(state === 'interrupted' && { isRunning: true }) });
     });
   }
 

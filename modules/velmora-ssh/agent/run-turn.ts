@@ -1,6 +1,6 @@
 import type { AgentProfile, ApprovalPolicy } from '#contract/ssh/agent.ts';
 import type { AssistantMessage, UserMessage } from '#contract/ssh/agent-conversation.ts';
-import type { AgentEvent } from '#contract/ssh/agent-events.ts';
+import { type AgentEvent, outputTokensUsed } from '#contract/ssh/agent-events.ts';
 import { readUserWords } from './approval/user-words.ts';
 import type { Conversation, FixedTokens } from './conversation/conversation.ts';
 import { foldConversation, TooShortToFold } from './conversation/fold-conversation.ts';
@@ -38,6 +38,15 @@ const mostSaid = 5 * 1024 * 1024;
 
 /** Works on the last message of the conversation until the model has nothing more to do. */
 export async function runTurn(context: TurnContext): Promise<void> {
+  const over = new AbortController();
+  try {
+    await workOff(context, over.signal);
+  } finally {
+    over.abort(new Error('The turn is over.'));
+  }
+}
+
+async function workOff(context: TurnContext, over: AbortSignal): Promise<void> {
   const { conversation, emit } = context;
   const texts = conversation.record.messages.filter(
     (message): message is UserMessage => message.role === 'user',
@@ -57,12 +66,19 @@ export async function runTurn(context: TurnContext): Promise<void> {
     said += answer.size;
     if (said > mostSaid) throw tooLong();
     if (answer.cutShort) {
-      // The next request asks the model to go on.
-      if (++cuts > mostCuts) throw new ModelError(outOfTokens(context.profile), false);
+      // The next request asks the model to go on. Half a call it would begin anew, up to the same place.
+      if (answer.calls.length || ++cuts > mostCuts) throw new ModelError(outOfTokens(context.profile), false);
     } else if (answer.calls.length) {
       steps += Math.floor(answer.calls.length / callsOfStep);
       const policy = await context.findPolicy();
-      await runCalls(answer.calls, { ...context, policy, words, report, findRun: conversation.findRun });
+      await runCalls(answer.calls, {
+        ...context,
+        over,
+        policy,
+        words,
+        report,
+        findRun: conversation.findRun,
+      });
     } else return emit({ type: 'done' });
   }
   const isCut = conversation.record.messages.at(-1)?.role === 'assistant';
@@ -138,7 +154,7 @@ async function askOnce(context: TurnContext): Promise<ModelAnswer> {
 
 const outOfTokens = ({ apiType, maxOutputTokens }: AgentProfile): string =>
   apiType === 'anthropic'
-    ? `The model used all ${maxOutputTokens} output tokens of the profile before it could answer. Allow more there.`
+    ? `${outputTokensUsed}: the profile allows ${maxOutputTokens}, with those for thinking. Allow more there.`
     : 'The model ran out of output tokens before it could answer.';
 
 function usageEvent({ record }: Conversation): AgentEvent {

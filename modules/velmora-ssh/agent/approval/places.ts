@@ -39,7 +39,7 @@ const logs = [
   /\/(opt|srv|usr\/local|var\/www|root|home\/[^/]+)\/([\w.-]+\/){1,6}([\w-]*-)?logs?\/([\w.-]+\/)?[\w.-]+\.(log|out|err)[\d.-]*(gz)?/,
 ];
 const settings =
-  /\/etc\/(ssh\/sshd_config(\.d\/[^/]+)?|sudoers(\.d\/[^/]+)?|netplan\/[^/]+\.yaml|postgresql\/\d+\/\w+\/\w+\.conf|letsencrypt\/(live|archive)\/[^/]+\/(cert|chain|fullchain)\d*\.pem)|(\/home\/[^/]+|\/root)\/\.ssh\/(authorized_keys|[\w-]+\.pub)/;
+  /\/etc\/(ssh\/sshd_config(\.d\/[^/]+)?|sudoers(\.d\/[^/]+)?|netplan\/[^/]+\.yaml|postgresql\/\d+\/\w+\/\w+\.conf|letsencrypt\/(live|archive)\/[^/]+\/(cert|chain|fullchain)\d*\.pem)|(\/home\/[^/]+|\/root)\/\.(ssh\/(authorized_keys|[\w-]+\.pub)|(bash|zsh)rc|(bash_)?profile|bash_aliases|vimrc|tmux\.conf)/;
 /** A project's code and settings, but no data: lists of people would be some. */
 const projectText =
   /(?!\/(etc|proc|sys|dev|run|s?bin|lib\w*|usr\/(?!local\/)[^/]+)\/)(\/[^./][^/]*)+\/((?!.*(user|account|login|member|customer|contact)[^/]*\.(ya?ml|ini|toml|conf|cfg|properties)$)[^/]+\.(cs|s?css|go|html?|ini|java|[cm]?[jt]sx?|kt|lock|lua|php|pl|properties|py|rb|rs|sh|svelte|tf|toml|twig|vue|ya?ml|conf|cfg)|[\w.-]*(package|composer|config|manifest|settings)[\w.-]*\.json|[A-Z]\w+file|README(\.\w+)?|requirements[\w-]*\.txt|\.(htaccess|user\.ini|nvmrc))/;

@@ -32,7 +32,7 @@ interface Option {
 const usages = new Map<string, Usage[]>();
 for (const [names, lines] of Object.entries(knownPrograms))
   for (const name of names.split(','))
-    usages.set(name, [lines, name.includes(' ') ? [] : '+aided --version!'].flat().map(readUsage));
+    usages.set(name, [lines, name.includes(' ') ? [] : '--version!'].flat().map(readUsage));
 
 function readUsage(line: string): Usage {
   const usage: Usage = { marks: [], options: new Map(), operands: [] };

@@ -14,8 +14,6 @@ export interface UserWords {
   mention(host: Pick<AIGlobalHost, 'id' | 'name' | 'address' | 'groupIds'>): boolean;
 }
 
-/** Others than the user wrote hear of it, such as strangers whom a program meets, and it may tell them so many bits. */
-const othersHear = /^@(\d)$/;
 const mostOfSite = 24;
 /** What all requests of a turn may tell, by what they ask for and by which addresses they go to. */
 const mostBits = 40;
@@ -42,11 +40,6 @@ export function readUserWords(texts: string[]): UserWords {
       text.replace(mentionLink, (_, host: string) => `@${plainName(readMentionName(host))}`),
     ),
     admitAddress(address) {
-      const bits = Number(othersHear.exec(address)?.[1]);
-      if (bits) {
-        toldBits += bits;
-        return toldBits <= mostBits;
-      }
       addresses ??= new Set(addressesIn(words));
       const asked = normalAddress(address);
       if (!addresses.has(asked)) return false;

@@ -1,40 +1,52 @@
-import { isMysqlState, isPostgresState } from './database-state.ts';
+import { isQuestionTo } from './database-questions.ts';
+import { holdsSecrets, isElsewhere, openFiles } from './places.ts';
 
-/** Checked where it is known what the user has written. */
-const judgedLater = new Set(['address', 'front', 'command']);
+/** In front of a word in whose place the shell puts the names of files. */
+export const patternMark = '\x02';
 
-/** Fixed addresses carry nothing away, if no stranger can come to own one. These tell of the way out, and how others see the machine. */
-const anchor =
+/** Fixed addresses carry nothing away. These tell of the way out, and how others see the machine. */
+const anchors =
   '8\\.8\\.(8\\.8|4\\.4)|1\\.(1\\.1|0\\.0)\\.1|9\\.9\\.9\\.9|149\\.112\\.112\\.112|208\\.67\\.22(2\\.222|0\\.220)|162\\.159\\.200\\.1(23)?|(google|cloudflare|github|icanhazip|ubuntu|example)\\.com|(debian|wikipedia)\\.org|pi\\.hole|example\\.(org|net)|time\\.(google|cloudflare|apple|windows)\\.com|(ntp|archive|security|ports)\\.ubuntu\\.com|(deb|ftp|security)\\.debian\\.org|((gmail-smtp-in|aspmx)\\.l\\.google|smtp\\.(gmail|office365))\\.com|ifconfig\\.(me|co|io)|(api\\.|api64\\.)?ipify\\.org|ipinfo\\.io/ip|checkip\\.amazonaws\\.com';
 
 const kinds: Record<string, Pick<RegExp, 'test'>> = {
-  mysqlState: { test: isMysqlState },
-  postgresState: { test: isPostgresState },
+  mysqlQuestion: { test: (text) => isQuestionTo('mysql', text) },
+  postgresQuestion: { test: (text) => isQuestionTo('psql', text) },
   /** Only for programs to which no argument makes a difference. */
   anything: /^/,
   text: /^/,
   name: /^[^-\n]/,
   /** Of a file or folder that isn't opened. */
-  place: /^[\w~./][\w~./+:@,-]*$/,
+  place: {
+    test: (path) =>
+      /^[\w~./][\w~./+:@,*?-]*$/.test(path) && !['~', '/'].some((folder) => isElsewhere(folder, path)),
+  },
+  /** Its text is shown. Where that may be secret is looked at on the server: `is_open` in `outside.ts`. */
+  file: {
+    test: (path) =>
+      new RegExp(openFiles).test(path) ||
+      (/^\/(etc\/[\w*]|proc\/(?!\d|self|thread)|(var\/)?run\/|sys\/class\/|usr\/)[\w/.@*-]*$/.test(path) &&
+        !/\.\./.test(path) &&
+        !holdsSecrets(path)),
+  },
+  /** "{print $2, $5}": whatever else "awk" can do. */
+  columns: /^\{ ?print \$(\d+|NF|\(NF-\d\))( ?, ?\$(\d+|NF))* ?\}$/,
+  /** Not of a device, which could have effects. */
+  disked: /^\/((?!dev|proc|sys)[\w./-]+)?$/,
   /** Named in full, as what runs outside is in another one. */
-  folder: /^\/[\w~./+:@,-]*$/,
+  folder: { test: (path) => /^\/[\w~./+:@,-]*$/.test(path) && !isElsewhere('/', path) },
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
   /** A file that ends like this is opened, and so is what stands in it. */
   package: /^(?!.*\.rpm$)\w[\w.:~+-]*$/,
   /** Of a container, a volume, a set of data: "shop/web:2". By ".." docker asks its service for something else. */
   item: /^(?!.*\.\.)\w[\w.,:@-]*(\/[\w.:@-]+)*$/,
   count: /^[+-]?\d{1,9}([.,]\d+)?[kKmMG]?$/,
-  /** How often, or how long, where another machine can tell: an exact number could be a message. */
+  /** What ends soon. */
   coarse: /^([1-5]|10)$/,
   seconds: /^\d\d?s?$/,
   ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
-  /** On another machine: any other number could be a message. */
-  service: /^(22|25|53|80|123|443|465|587|993|3306|5432|6379|8080|8443)$/,
   device: /^[a-z][\w-]*$/i,
   /** Opening any other device can have effects. */
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
-  /** Beside those of services lie some that do their work whatever they are asked. */
-  initScript: /^(?!(rc|boot|halt|reboot|single|killall))\w[\w.@-]*(?<!\.(local|sh))$/,
   /** Other forms show the environments of programs that have crashed. */
   entries: /^(cat|with-unit|short[a-z-]*)$/,
   inet: /^[46]?(tcp|udp)?(:[\w,-]+)?$/i,
@@ -55,17 +67,8 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
   /** "json" alone would show all. */
   state:
     /^(?=.*\{\{)([^{}]|\{\{ ?(json )?\.(State|Name|Id|Created|RestartCount|Platform|Driver|SizeRw|NetworkSettings|Mounts|LogPath|Config\.(Image|ExposedPorts)|HostConfig\.(RestartPolicy|Memory|NanoCpus|PortBindings|NetworkMode|LogConfig\.Type))[\w.]* ?\}\}|\{\{range (\$\w+, ?\$\w+ ?:= ?)?\.(NetworkSettings\.(Networks|Ports)|Mounts)\}\}|\{\{(\.(IPAddress|Source|Destination|Type|Gateway)|end|println|"\\n"|\$\w+|\(index \$\w+ 0\)\.HostPort)\}\})*$/,
-  /** The order would tell of what it is by. */
-  ranking:
-    /^\{?\.?(metadata\.(name|namespace|creationTimestamp)|status|\w+Time(stamp)?|count|type|reason)\b[\w.[\]]*\}?$/,
   /** OpenShift has a column with the passwords of its "oauthclients". */
   resource: /^(?!.*(secret|token|oauth))[a-z][\w.,-]*(\/[\w.-]+)?$/i,
-  form: /^(json|yaml|wide|name|jsonpath=.*|custom-columns=.*)$/s,
-  /** What runs programs has their variables in its description, and a volume may have the login to its storage. */
-  described:
-    /^(nodes?|no|services?|svc|endpoints?|ep|ingress(es)?|ing|pvc|persistentvolumeclaims?|namespaces?|ns|hpa|horizontalpodautoscalers?|networkpolic(y|ies)|netpol|(resource)?quotas?|limitranges?|pdb|events?)(\/[\w.-]+)?$/,
-  running:
-    /^(pods?|po|deploy|deployments?|sts|statefulsets?|ds|daemonsets?|rs|replicasets?|jobs?|cronjobs?|cj)(\/[\w.-]+)?$/,
   /** Other parts of it have programs check signatures, or take up any amount of memory. */
   message: /^([^%]|%([%hHtTpPsfbBdDn]|[ac][neEdDrtiIs]|C(\(\w+\)|red|green|blue|reset)))*$/,
   /** The number of a file's old content would show that. */
@@ -75,21 +78,25 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
   column: /^[+-]?(%CPU|%MEM|RES|VIRT|TIME\+?|PID)$/,
   order:
     /^([+-]?(%cpu|%mem|pcpu|pmem|rss|vsz|vsize|size|time|etimes?|start_time|pid|ppid|user|comm|cmd|args|nlwp|cputime|ni)(,|$))+$/,
+  anchor: new RegExp(`^(https?://)?(${anchors}|localhost|127\\.0\\.0\\.1)/?$`),
   /** What stands beside the name that is looked up. Any other server could be told something by the names. */
   query: new RegExp(
-    `^((?i:A|AAAA|CNAME|MX|NS|SOA|TXT)|\\+((no)?(short|all|answer|authority|comments|stats|cmd|trace)|(time|tries)=[1-3])|@(${anchor}|localhost|127\\.0\\.[01]\\.\\d{1,3}))$`,
+    `^((?i:A|AAAA|CNAME|MX|NS|SOA|TXT)|\\+((no)?(short|all|answer|authority|comments|stats|cmd|trace)|(time|tries)=[1-3])|@(${anchors}|localhost|127\\.0\\.[01]\\.\\d{1,3}))$`,
   ),
 };
 
-export const isHarmless = (address: string): boolean =>
-  new RegExp(`^(${anchor}|localhost|127\\.0\\.0\\.1)$`).test(address);
-
 export const isKind = (name: string): boolean =>
-  judgedLater.has(name) || Object.hasOwn(kinds, name) || /^\(.+\)$/.test(name);
+  name === 'command' || Object.hasOwn(kinds, name) || /^\(.+\)$/.test(name);
 
 /** Whether a word is of this kind, as far as that can be told from the word alone. */
 export function fits(kind: string, text: string, isOperand = false): boolean {
-  if (kind === 'anything' || judgedLater.has(kind)) return true;
+  if (text.startsWith(patternMark)) {
+    const path = text.slice(1);
+    // Logs lie beside others that tell secrets.
+    if (kind !== 'place' && !(kind === 'file' && path.startsWith('/etc/'))) return false;
+    return /^[~/]/.test(path) && kinds[kind]?.test(path) === true;
+  }
+  if (kind === 'anything' || kind === 'command') return true;
   // Behind "--" some take it for an option all the same.
   if (isOperand && text.startsWith('-') && kind !== 'text') return false;
   if (kind.startsWith('(')) return kind.slice(1, -1).split(',').includes(text);

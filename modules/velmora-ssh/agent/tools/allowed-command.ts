@@ -41,8 +41,10 @@ export async function attend(
   let until: number | null = null;
   /** "Stop" is for all that the turn has begun, also while the model thinks. */
   const leave = (outcome: Outcome): Outcome => {
-    const stopped = new Promise<boolean>((resolve) => {
-      signal.addEventListener('abort', () => signal.reason instanceof Stopped && resolve(end(allowed)));
+    const stopped = new Promise<'cancelled' | 'interrupted'>((resolve) => {
+      signal.addEventListener('abort', async () => {
+        if (signal.reason instanceof Stopped) resolve((await end(allowed)) ? 'cancelled' : 'interrupted');
+      });
     });
     return { ...outcome, isRunning: true, stopped };
   };

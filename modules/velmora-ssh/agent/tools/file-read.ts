@@ -32,7 +32,7 @@ export const fileRead: HostTool = {
       risk: risk(finish ? 'reads' : 'unclear'),
       async run(either) {
         if (finish) {
-          const { output, exitCode } = await finish(either);
+          const { output, exitCode } = await finish();
           return exitCode ? { output, exitCode } : showPart(output, startLine, path);
         }
         const { path: now, content } = await readFile(host, path, either);

@@ -54,17 +54,14 @@ const namedValue = new RegExp(
 /** Where settings of services, mounts and networks, jobs and logs tell a secret, which can be any word. */
 const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]{0,40}`;
 const placesOfSecrets = [
+  // pass=x, Define: db_password=x, env[DB_PASSWORD] = x, $http_x_api_key != "x", define('DB_PASSWORD', 'x')
+  String.raw`(?<![\w/])[\w$.-]{0,40}(?i:pass(?:word|wd)?|pwd|_pw|psk|secrets?|token|_key|\.license)(?:["'\])]{0,3}=|["'\]][ \t]{0,9}=>?[ \t]{0,9}|["'],[ \t]{0,9}|[ \t]{1,9}(?:!?=>?|!?~\*?)[ \t]{1,9}(?=["']))(?!["']?(?:/|\[hidden|[\w$]{1,40}[.([)]|(?i:true|false|null|none)\b))`,
   String.raw`\b(?:wpa-(?:psk|password)|secure_link_secret|bindpw)[ \t]+`,
-  String.raw`\b(?:psk|ldapbindpasswd|radiussecrets|ajp:[^\n]{0,100}? secret|action\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey))=`,
-  String.raw`(?:^|[ ,;:\t"'-])(?:user(?:name)?=[^\s,]{0,60}[, ])?(?:(?:proxy_)?[Pp]ass(?:word|wd)?|Pwd)=`,
+  String.raw`\b(?:ajp:[^\n]{0,100}? secret|action\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey))=`,
   String.raw`[ ,\t]user(?:name)?=[^\s,%]{1,60}%`,
   String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader \w{3,12}|set \$)[ \t]*${secretName}[ \t]+`,
-  // As Apache lists what its settings define
-  String.raw`\bDefine: ${secretName}=`,
-  String.raw`\benv\[${secretName}\][ \t]*=[ \t]*`,
   // Behind what "grep" and "cat -n" put in front of a line, too.
   String.raw`(?:^|[:\t|-])[ \t]{0,40}[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
-  String.raw`\$(?:http|arg|cookie)_${secretName} (?:!?=|!?~\*?) `,
   String.raw`\bsecure_link_md5[ \t]+["'][^"'\n[]{0,200} `,
   String.raw`_password_maps = (?:static:|inline:[^}=\n]{1,200}=[ \t]*)`,
   String.raw`\bwsrep_sst_auth[ \t]*=[ \t]*["']?[^:\s"']{1,40}:`,
@@ -78,7 +75,6 @@ const placesOfSecrets = [
   String.raw`\b(?:sqlplus|expdp|impdp)(?: [^\n|;]{0,200}?)? \w{1,60}/`,
   String.raw`\b(?:openssl enc|ss-?(?:server|local))(?: [^\n|;]{0,200}?)? -k `,
   String.raw`\b(?:sshpass|7za?|7zr|rar|ncftp\w{3}|mongo\w{0,8}|(?:docker|podman) login)(?: [^\n|;]{0,200}?)? -h?p ?`,
-  String.raw`\bdefine\( ?["']\w{0,40}(?:PASSWORD|KEY|SECRET|SALT|TOKEN)["'], ?`,
   String.raw`\b(?:ldap\w{3,8} [^\n|;]{0,200}?-w|(?:redis|valkey)-cli [^\n|;]{0,200}?-a) `,
   String.raw`\b(?:smbclient|net|lftp)(?: [^\n|;]{0,200}?)? -[Uu] ?[^\s%,]{1,60}[%,]`,
   String.raw`\b(?:ipmitool|mosquitto_\w{3}|zip|sqlcmd) [^\n|;]{0,200}?-P ?`,
@@ -89,7 +85,6 @@ const placesOfSecrets = [
   // "A temporary password is provided for this session: x1", or on the next line, behind the name of the service
   String.raw`\b(?i:password) [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*(?:\d|[a-z][A-Z]))(?=\S*[A-Za-z])`,
   String.raw`\b(?:RootPass|Unseal Key(?: \d)?|random(?:ly generated)? password): `,
-  String.raw`\b(?:mysqli\.default_pw|newrelic\.license|(?:tcp_)?fastopen_key)[\] \t=]*`,
   String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
   String.raw`\b(?:stats auth [^\s:]{1,60}:|(?:snmp-server community|rocommunity|pre-shared-key|wireless-key|crypto pw) )`,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
@@ -106,27 +101,51 @@ const toldPassword = new RegExp(
   'gm',
 );
 
-/** Behind a name like "password" it stands for a value that lies elsewhere, or for none. */
-const noValue = String.raw`(?i:(?![^\n]{0,200}(?:\|\||\?\?| or |["'],)[ \t]*["'][^"'\s])(?:["'\x60]?(?:\$(?!\{\w+:?-\w)|<[^>\n]+>|\{\{|%(?:[({]|\w\b)|\*\*|(?:true|false|null|none|undefined|yes|no|string|str|int|\d)(?![\w-]|\s*=\s*["'])|\w+:\s|\/[\w.-]+\/|scram-)|""(?!")|''(?!')|[*{(\[]|(?:await |new |async |typeof )?(?:[\w$]+(?:\??\.|::|->))*[\w$]+[(\[](?=$|[^\n]{0,200}[()[\]{},])|(?:config|context|ctx|env|options|opts|os|params|process|props|req|request|self|settings|this)(?![\w-])))`;
+/** Behind a name like "password" these stand for a value that lies elsewhere, or for none. */
+const noValue = `(?i:(?!${String.raw`[^\n]{0,200}(?:\|\||\?\?| or |["'],)[ \t]*["'][^"'\s]`})(?:${[
+  // $DB_PASSWORD, "<your password>", {{ vault }}, %(password)s, ****, [, (
+  String.raw`["'\x60]?(?:\$(?!\{\w+:?-\w)|<[^>\n]+>|\{\{|%(?:[({]|\w\b)|\*\*)`,
+  String.raw`""(?!")|''(?!')|[*{(\[]`,
+  // null, 12, "string", "trust, md5", "/run/secrets/db", "scram-sha-256"
+  String.raw`["'\x60]?(?:(?:true|false|null|none|undefined|yes|no|on|off|string|str|int|\d)(?![\w-]|\s{0,9}=\s{0,9}["'])|\w+:\s|\/[\w.-]+\/|scram-)`,
+  // read(x), settings.password
+  String.raw`["'\x60]?(?:await |new |async |typeof )?(?:[\w$]+(?:\??\.|::|->))*[\w$]+[(\[](?=$|[^\n]{0,200}[()[\]{},])`,
+  String.raw`["'\x60]?(?:config|context|ctx|env|options|opts|os|params|process|props|req|request|self|settings|this)(?![\w-])`,
+].join('|')}))`;
+
+/** What people call a secret, in any project and language, up to the end of the name. */
+const secretNames = String.raw`(?i:(?=[abcdeiklmpst密])(?:${[
+  `(?<!no|by)(?<!com)pass(?:w(?:or)?[dt]|phrase|code|(?<!(?:gi|xy|pc)_pass))|密码|kennwort|senha|contrase|mot_de_passe`,
+  String.raw`(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?|psk|secret|(?<!load)credential|masterauth|authtok|(?:snmp_|^)community|(?<=[^p])assword|(?:erlang.)cookie|mnemonic`,
+  String.raw`(?:api|auth|access(?!key)|admin|bot|internal|encryption|signing|shared|luks)[._-]?(?:key|token)|(?:(?<=^)|(?<=\w_))token`,
+].join('|')})s?(?:\d|_\w{1,9})?)`;
+
 /**
  * For `look.pl`, which shows settings and a project's text only where no secret stands: a program like "rev" would turn it
- * round before it could be hidden here. So it is stricter, and takes any value behind such a name for one.
+ * round before it could be hidden here. So it is stricter. Nearly all have one shape: a name that tells, and behind it any
+ * value that stands there itself.
  */
 export const secretText = [
-  // The others take too long for a whole project.
-  String.raw`\b(?=\w)(?:${placesOfSecrets.filter((place) => place.startsWith('\\b')).join('|')})["']?(?!${noValue})[^\s"',;]{4}`,
-  // An option: "--token x"
-  String.raw` --?[\w-]{0,20}(?:pass|secret|token)\w*(?:=|\s+(?:- )?)(?!-|${noValue})["']?[^\s"',;]{4}`,
-  passwordHash.source,
-  // `db_pass = x`, `"password": "x"`, and at the end of a line `requirepass x`
-  String.raw`(?i:(?=[a-dimpst密])(?:(?<!no|by)(?<!com)pass(?:w(?:or)?[dt]|phrase|(?<!(?:gi|xy|pc)_pass))|密码|psk|secret|(?<!load)credential|masterauth|authtok|(?:api|auth|access(?!key)|admin|bot|internal)[._-]?(?:key|token)|(?<=^)token|(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?)s?(?:\d|_\w{1,9})?(?:["'\])]{0,3}\s*(?:={1,3}>?|:(?: ?[|>]-?$)?|value:)\s*|["'],\s*|[ \t]+["']?(?=\S{3,99}\s*$))(?!${noValue})\S{3})`,
+  // db_pass = x, "password": "x", $pw == "x", a list's "password", "x", and at the end of a line: requirepass x
+  String.raw`${secretNames}(?:["'\])]{0,3}\s{0,60}(?:[=!]{1,3}>?|:(?: ?[|>]-?$)?|value:)\s{0,60}|["'],\s{0,60}|[ \t]{1,60}["']?(?=\S{3,99}[ \t\r]{0,60}$))(?!${noValue})\S{3}`,
+  // variable "db_password" { default = "x" }, and what is sent when somebody asks for it
+  String.raw`(?:${secretNames}|variable "token)\W{1,9}(?:type\W{1,9}\w+\W{1,9})?(?:default|send)\W{1,9}(?!${noValue})[^\s"']{4}`,
+  // login('x'), $redis->auth('x'), username_pw_set("bob", "x")
+  String.raw`(?i:(?:login|_pw|password|_bind|(?<![a-z])auth)(?!ent|or)\w{0,20}\((?:[^()\n]{0,99},)?\s{0,9}["'](?![./]|${noValue})[^"'\s]{4,99}["']\s{0,9}[,)])`,
+  // Sequelize('shop', 'bob', 'x'), connect(url, "bob", "x"), auth=("bob", "x")
+  String.raw`(?i:(?:sequelize|ftp[\w.]{0,9}|redis|begin|imap_open|mysqli?(?:_connect)?|pdo|(?:ldap|simple)_bind\w{0,9}|connect\w{0,20}|credentials?|pool|auth\w{0,20})=?\([^()\n]{0,200}["'][^"'\n]{1,200}["'],(?:\s{0,9}\d+,)*\s{0,9}["'][^"'\s]{4})`,
+  // auth: "bob:x"
+  String.raw`(?i:auth["']?\s{0,9}[=:]\s{0,9}|user=|chpasswd <<< )["']?[\w.-]{1,30}:[^\s/'"]{4}`,
+  // --token x, and in a list "-a", "x"
+  String.raw`[\s"']--?[\w-]{0,20}(?:pass|secret|token|auth)\w*["',=\s]{1,9}(?:- )?(?!-|${noValue})[^\s"',;]{4}|(?:redis|valkey)-cli[^\n|;]{0,200}-a["', ]{1,4}\w`,
   // Any code has a "key": only long values count.
-  String.raw`(?i:(?:(?<!gpg_)key(?:_base)?|private|token|salt)s?(?:["'\])]{0,3}\s*(?:=>?|:)\s*|["'],\s*)(?!${noValue})["']?(?:base64:)?[\w+/=-]{16})`,
-  // `login('x')`, `mysqli('db', 'bob', 'x')`
-  String.raw`(?i:(?:(?:login|mysqli?(?:_connect)?|pdo|(?:ldap|simple)_bind\w{0,9})\([^()\n]*|(?:connect\w{0,20}|credentials?|pool|auth\w{0,20})=?\([^()\n]*["'][^"'\n]*["']),\s*["']|set_?pass\w{0,9}\(["'])`,
+  String.raw`(?i:(?:(?<!gpg_)key(?:_base)?|private|token|salt)s?(?:["'\])]{0,3}\s{0,60}(?:=>?|:)\s{0,60}|["'],\s{0,60})(?!${noValue})["']?(?:base64:)?[\w+/=-]{16})`,
   // A long word with digits among its letters, but no number of a version, an image or a key that anybody may see
   String.raw`(?<!I[dD]": )(?<!hash": )["'](?!/|GPG_|\w*SHA)(?=(?:[^\d"']*\d){4})(?=[^"']*[A-Za-z])[\w+/=]{24,}["']`,
   String.raw`://(?!git@)[^/\s]*@|PRIVATE KEY|[ \t](?=(?:[A-Za-z]*\d){4})(?=\w*[a-z])(?=\w*[A-Z])\w{32,99}$|Static key|(?:^|,)environment="|(?i:authorization[:,\s"']{1,4}basic \w{6}|bearer (?=\S*\d)[\w.~+/-]{12})`,
+  // The others take too long for a whole project.
+  String.raw`\b(?=\w)(?:${placesOfSecrets.filter((place) => place.startsWith('\\b')).join('|')})["']?(?!${noValue})[^\s"',;]{4}`,
+  passwordHash.source,
   knownTokens.source,
 ].join('|');
 

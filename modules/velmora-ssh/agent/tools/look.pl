@@ -24,6 +24,14 @@ sub explain { report(@_); exit 125 }
 $Config{archname} =~ /^(x86_64|aarch64)/ or explain('cannot');
 my $isArm = $1 eq 'aarch64';
 
+# What this script itself calls, in the kernel's numbers
+my %system = map { my ($name, $x86, $arm) = split /:/; ($name => $isArm ? $arm // $x86 : $x86) } qw(
+  prctl:157:167 seccomp:317:277 clone:56:220 setsid:112:157 prlimit:302:261 memfd_create:319:279 dup3:292:24 ppoll:271:73
+  bind:49:200 pidfd_open:434 close_range:436 pidfd_getfd:438 landlock_create:444 landlock_add:445 landlock_restrict:446);
+my %prctl = (endWithParent => 1, dropPower => 24, adoptOrphans => 36, noNewPrivileges => 38);
+my %held = (next => 0xC0502100, answer => 0xC0182101, isThere => 0x40082102, giveFile => 0x40182103);
+my %error = (missing => 2, noDevice => 6, badFile => 9, closed => 13, exists => 17, loop => 40, noProtocol => 93);
+
 # Each call by its number, and which argument is a path. In front of those of "...at" stands a folder.
 my %calls;
 for (qw(
@@ -66,7 +74,7 @@ sub on { my ($number, @steps) = @_; my $steps = join '', @steps; step(0x15, 0, l
 my ($allow, $ask, $error) = (0x7fff0000, 0x7fc00000, 0x00050000);
 my ($notPermitted, $unknown) = map { $error | $_ } 1, 38;
 my ($argument0, $argument1, $argument2, $argument3) = (16, 24, 32, 40);
-my ($fcntl, $ioctl, $prlimit, $socketPair) = $isArm ? (25, 29, 261, 199) : (72, 16, 302, 53);
+my ($fcntl, $ioctl, $socketPair) = $isArm ? (25, 29, 199) : (72, 16, 53);
 my $filter = join '',
   load(4), step(0x15, 1, 0, $isArm ? 0xC00000B7 : 0xC000003E), answer($unknown), load(0),
   # Root may write, though not in here, and programs ask for that.
@@ -90,18 +98,17 @@ my $filter = join '',
   on($ioctl, load($argument1), map({ on($_, answer($allow)) } 0xC020660B, 0x80086601, 0x8913, 0x8921, 0x8927, 0x8933, 0x8942), step(0x35, 0, 1, 0x5500), answer($ask), answer($allow)),
   # The limit of memory leaves out stacks, and what programs share.
   on($isArm ? 222 : 9, load($argument3), step(0x45, 0, 1, 0x100), answer($notPermitted), step(0x54, 0, 0, 0x21), on(0x21, answer($notPermitted)), answer($allow)),
-  on($prlimit, load($argument0), on(0, answer($allow)), answer($ask)),
+  on($system{prlimit}, load($argument0), on(0, answer($allow)), answer($ask)),
   # Of the other kinds each end can also write to any service, and for other families the kernel loads parts of itself.
   on($socketPair, load($argument0), on(1, load($argument1), step(0x54, 0, 0, 15), on(1, answer($allow))), answer($notPermitted)),
   map({ on($_, answer($ask)) } grep { $calls{$_}[0] !~ /^open/ } keys %calls),
   answer($unknown);
 
-my $prctl = $isArm ? 167 : 157;
-my $version = syscall 444, 0, 0, 1;
+my $version = syscall $system{landlock_create}, 0, 0, 1;
 open my $mounts, '<', '/proc/self/mountinfo' or explain('cannot');
 # There any name is looked up on other machines.
 explain('cannot') if $version < 1 || grep { / - (autofs .*\bindirect|afs)\b/ } <$mounts>;
-syscall $prctl, 36, 1, 0, 0, 0;
+syscall $system{prctl}, $prctl{adoptOrphans}, 1, 0, 0, 0;
 @ENV{qw(SHLVL LC_CTYPE PYTHONDONTWRITEBYTECODE npm_config_logs_max npm_config_logs_dir npm_config_update_notifier)} = (1, 'C.UTF-8', 1, 0, '/usr', 'false');
 @ENV{qw(GIT_OPTIONAL_LOCKS GIT_CONFIG_COUNT GIT_CONFIG_KEY_0 GIT_CONFIG_VALUE_0)} = (0, 1, 'diff.autoRefreshIndex', 'false');
 # A name with a line feed must not pass for two files.
@@ -112,7 +119,7 @@ my @lacking = grep { /^(?!(OLD)?PWD$)([A-Z]\w+|\w+_proxy)$/ && !exists $ENV{$_} 
 my $closed;
 for (@lacking) { $closed = [time, "reads the variable $_", 1] if $command =~ /\b$_\b/ }
 $closed = [time, 'reads variables', 1] if $command =~ m{(^|[;&|(\n]\s*)(env|printenv|export|declare|set|locale)\s*($|[|;&>)])|\bos\.environ\b(?!\W+\w)|\b(export|declare) -p|\b(echo|printf)\b[^;|&]*\$\{?PATH\b};
-$closed = [time, 'reads its limits', 1] if $command =~ m{\b(u|pr|getr)limit\b|/(self|\$\$)/(limits|status|environ)\b|\bcapsh\b};
+$closed = [time, 'reads its limits', 1] if $command =~ m{\bulimit\b(?! -[HSnu]+\b)|\b(pr|getr)limit\b|/(self|\$\$)/(limits|status|environ)\b|\bcapsh\b};
 # The user's own order of folders: what lies elsewhere can't start in there, and what runs outside is found by the usual one.
 my $folders = join ':', delete $ENV{velmora_path} // (), $ENV{PATH};
 my %own = map { ($_ => 1) } "PATH=$folders", map { "$_=$ENV{$_}" } keys %ENV;
@@ -127,39 +134,40 @@ if (!$outer) {
 
 pipe my ($reader, $writer);
 # It shares the open files until it starts the shell: so the kernel's questions arrive here, too.
-my $shell = syscall $isArm ? 220 : 56, 0x400 | 17, 0, 0, 0, 0;
+my $shell = syscall $system{clone}, 0x400 | 17, 0, 0, 0, 0;
 explain('starts too many programs') if $shell < 0;
 if (!$shell) {
   my $must = sub { return $_[0] if $_[0] >= 0; syswrite $writer, pack "l", -1; exit };
-  syscall $isArm ? 157 : 112;
+  syscall $system{setsid};
   # It ends with this process.
-  syscall $prctl, 1, 9, 0, 0, 0;
+  syscall $system{prctl}, $prctl{endWithParent}, 9, 0, 0, 0;
   setpriority 0, 0, 10;
   if (open my $first, '>', '/proc/self/oom_score_adj') { print $first 1000 }
   # Seconds of work, bytes of files in memory, of memory itself and of a stack, no dumps
-  syscall $prlimit, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [3, 8_000_000], [4, 1];
-  syscall 436, 3, 0xffffffff, 4;
+  syscall $system{prlimit}, 0, $_->[0], pack('QQ', ($_->[1]) x 2), 0 for [0, 100], [1, 0], [2, 2_000_000_000], [3, 8_000_000], [4, 1];
+  syscall $system{close_range}, 3, 0xffffffff, 4;
   my $all = (1 << ($version >= 5 ? 16 : $version >= 3 ? 15 : $version >= 2 ? 14 : 13)) - 1;
+  # landlock_ruleset_attr: files, networks, scopes
   my $rules = pack 'QQQ', $all, $version >= 4 ? 3 : 0, $version >= 6 ? 3 : 0;
-  my $set = $must->(syscall 444, $rules, $version >= 6 ? 24 : $version >= 4 ? 16 : 8, 0);
+  my $set = $must->(syscall $system{landlock_create}, $rules, $version >= 6 ? 24 : $version >= 4 ? 16 : 8, 0);
   for (qw(/ /usr /bin /sbin /lib /lib32 /lib64 /etc/needrestart /etc/update-motd.d)) {
     opendir my $folder, $_ or next;
     # Names, and of programs also to read and to start them
-    $must->(syscall 445, $set, 1, my $rule = pack('Ql', $_ eq '/' ? 0b1000 : 0b1101, fileno $folder), 0);
+    $must->(syscall $system{landlock_add}, $set, 1, my $rule = pack('Ql', $_ eq '/' ? 0b1000 : 0b1101, fileno $folder), 0);
   }
   # Root may look into closed folders, and has no other power left.
-  if (!$>) { $_ == 2 or syscall $prctl, 24, $_, 0, 0, 0 for 0 .. 63 }
-  $must->(syscall $prctl, 38, 1, 0, 0, 0);
-  $must->(syscall 446, $set, 0);
+  if (!$>) { $_ == 2 or syscall $system{prctl}, $prctl{dropPower}, $_, 0, 0, 0 for 0 .. 63 }
+  $must->(syscall $system{prctl}, $prctl{noNewPrivileges}, 1, 0, 0, 0);
+  $must->(syscall $system{landlock_restrict}, $set, 0);
   my $program = pack 'Sx6P', length($filter) / 8, $filter;
-  syswrite $writer, pack 'l', $must->(syscall $isArm ? 277 : 317, 1, 8, $program);
+  syswrite $writer, pack 'l', $must->(syscall $system{seccomp}, 1, 8, $program);
   # Anybody sees its arguments.
   @ENV{qw(velmora_command PATH)} = ($command, $folders);
   exec { $_ } $_, '-c', qq(eval "unset velmora_command\n\$velmora_command") for grep { -x } qw(/bin/bash /bin/sh);
   exit 126;
 }
 # Seconds of work: a signal doesn't break into a long comparison.
-syscall $prlimit, 0, 0, my $seconds = pack('QQ', 60, 90), 0;
+syscall $system{prlimit}, 0, 0, my $seconds = pack('QQ', 60, 90), 0;
 sysread $reader, my $number, 4;
 my $listener = unpack 'l', $number;
 explain('cannot') if $listener < 0;
@@ -239,8 +247,8 @@ sub isItsName { my ($name, $path) = @_; return $name =~ m{/\Q${\($path =~ s{.*/}
 # An open file of its own
 sub takeFile {
   my ($pid, $number) = @_;
-  my $process = syscall 434, $pid, 0;
-  my $taken = syscall 438, $process, $number + 0, 0;
+  my $process = syscall $system{pidfd_open}, $pid, 0;
+  my $taken = syscall $system{pidfd_getfd}, $process, $number + 0, 0;
   open my $closed, '<&=', $process;
   my $file;
   return open($file, '+<&=', $taken) ? $file : undef;
@@ -273,9 +281,6 @@ sub isOpen {
   return 0 if join(' ', (stat $file)[0, 1]) ne join(' ', (stat $name)[0, 1]);
   # "/etc/mtab" leads to this process.
   return $mode & 4 && ($name =~ m{^/proc/$$/} || isItsName($name, $path)) if $name =~ m{^/(proc|sys(?!/kernel/(debug|tracing)))/};
-  # Of an archive they tell the names in it, and whether it is whole.
-  return 1 if programOf($pid) =~ m{/(tar|gzip|bzip2|xz|zstd)$} && contentOf("/proc/$pid/cmdline") =~ m{^[^\0]*\0-?(t|[tvzjJ]*t[vzjJ]*f)\0[^\0-][^\0]*\0$}
-    && isPlain(split /\0/, contentOf("/proc/$pid/environ"));
   return 1 if isTrusted($pid) && isOfGit($name, $pid, $path);
   my ($user, $group) = (stat $file)[4, 5];
   # Only root and the user have written it. Many users have a group of their own, with the same number.
@@ -309,7 +314,7 @@ sub isOpen {
 my $files = 0;
 sub fileOf {
   my $name = 'velmora ' . ++$files;
-  my $number = syscall $isArm ? 279 : 319, $name, 1;
+  my $number = syscall $system{memfd_create}, $name, 1;
   open my $file, '+<&=', $number or end('cannot');
   syswrite $file, $_[0];
   open my $readable, '<', "/proc/self/fd/$number" or end('cannot');
@@ -322,24 +327,25 @@ sub runOutside {
   return $child if $child;
   $ENV{PWD} = $folder;
   chdir "/proc/$pid/cwd";
-  syscall $isArm ? 24 : 292, fileno $files->[$_], $_, 0 for 0 .. 2;
+  syscall $system{dup3}, fileno $files->[$_], $_, 0 for 0 .. 2;
   exec { $command[0] } @command or kill KILL => $$;
 }
 
-sub reply { my $answer = pack 'QqlL', @_; ioctl $questions, 0xC0182101, $answer }
+# seccomp_notif_resp: id, val, error, flags
+sub reply { my $answer = pack 'QqlL', @_; ioctl $questions, $held{answer}, $answer }
 
 my $forks = 0;
 my ($code, $ended, %last);
 for (;;) {
   my $poll = pack 'lSSlSS', $listener, 1, 0, $line ? fileno $line : -1, 1, 0;
   my $tenth = pack 'qq', 0, 100_000_000;
-  syscall $isArm ? 73 : 271, $poll, 2, $tenth, 0, 8;
+  syscall $system{ppoll}, $poll, 2, $tenth, 0, 8;
   my ($state, $isClosed) = unpack 'x6Sx6S', $poll;
   finish(), exit 143 if $isClosed || $outer && $toldName ne (readlink $outer // '');
   for my $child (keys %outside) {
     my ($id, $pid, $at, $said, undef, $program) = @{ $outside{$child} };
     # Whoever waits for it may have been ended.
-    ioctl($questions, 0x40082102, my $copy = pack 'Q', $id) or endOutside($child), next;
+    ioctl($questions, $held{isThere}, my $copy = pack 'Q', $id) or endOutside($child), next;
     next if waitpid($child, 1) != $child;
     my $code = $? & 127 ? 128 + ($? & 127) : $? >> 8;
     delete $outside{$child};
@@ -349,7 +355,7 @@ for (;;) {
       end($text ? $1 : 'starts sudo') if !$text || $text =~ /\x1e (.*)/;
     }
     my ($end) = fileOf("#!/bin/sh\nexit $code\n");
-    my $number = ioctl $questions, 0x40182103, my $given = pack 'QLLLL', $id, 0, fileno $end, 0, 0;
+    my $number = ioctl $questions, $held{giveFile}, my $given = pack 'QLLLL', $id, 0, fileno $end, 0, 0;
     memoryOf($pid, $at, 0, '/dev/fd/' . ($number + 0) . "\0") if $number;
     reply($id, 0, 0, 1);
   }
@@ -359,18 +365,20 @@ for (;;) {
   end('leaves programs running') if defined $code && time > $ended + 1;
   end($closed->[1]) if $closed && time > $closed->[0] + 1;
   my $question = "\0" x 80;
-  next if !($state & 1) || !ioctl $questions, 0xC0502100, $question;
+  next if !($state & 1) || !ioctl $questions, $held{next}, $question;
+  # seccomp_notif: id, pid, flags, and of the call its number, architecture, place and arguments
   my ($id, $pid, $number, @given) = (unpack 'QLLlLQQ6', $question)[0, 1, 3, 6 .. 11];
   my ($call, $at) = @{ $calls{$number} // [$number == $ioctl ? 'works on a device' : 'changes limits', ''] };
   my $fail = sub { reply($id, 0, -$_[0], 0) };
   my $goOn = sub { reply($id, 0, 0, 1) };
-  my $give = sub { my $answer = pack 'QLLLL', $id, 2, fileno $_[0], 0, 02000000; ioctl $questions, 0x40182103, $answer or $fail->($!) };
+  # seccomp_notif_addfd: id, flags, srcfd, newfd, newfd_flags
+  my $give = sub { my $answer = pack 'QLLLL', $id, 2, fileno $_[0], 0, 02000000; ioctl $questions, $held{giveFile}, $answer or $fail->($!) };
   my $path = $at eq '' ? undef : pathOf($pid, textAt($pid, $given[$at]), $at && $call =~ /at2?$/ ? $given[$at - 1] : undef);
 
   if ($call =~ /^open/) {
     my $flags = $given[$at + 1];
     # There is no terminal, but a shell looks for it.
-    $fail->(6), next if $path eq '/dev/tty';
+    $fail->($error{noDevice}), next if $path eq '/dev/tty';
     my ($file, $name) = find($path, $flags & $noFollow);
     # As it stands: in the other direction it could read what is on its way to Velmora, and by another's write to a shell.
     my $own = $file && $name =~ m{^(pipe:|/memfd:)} && $path =~ m{^/proc/$pid/fd/(\d+)$} && takeFile($pid, $1);
@@ -386,10 +394,10 @@ for (;;) {
     $fail->($!), next if !$file;
     my $mode = (stat $file)[2];
     my $type = $mode & 0170000;
-    $fail->(40), next if $type == 0120000;
+    $fail->($error{loop}), next if $type == 0120000;
     my $isOpen = isOpen($name, $pid, $file, $mode, $path);
     # They look at the variables of all processes, whatever they show.
-    $fail->(13), next if !$isOpen && $name =~ m{^/proc/} && contentOf("/proc/$pid/cmdline") =~ m{^([^\0]*/)?(ps|top|pgrep|pidof|pstree|w|perl(\0-w)?\0\S*/needrestart)\0};
+    $fail->($error{closed}), next if !$isOpen && $name =~ m{^/proc/} && contentOf("/proc/$pid/cmdline") =~ m{^([^\0]*/)?(ps|top|pgrep|pidof|pstree|w|perl(\0-w)?\0\S*/needrestart)\0};
     # To open anything but a file may have effects.
     end("reads $name") if !$isOpen && $type != 0100000;
     # Closed to the user, too: that is an ordinary answer.
@@ -419,18 +427,20 @@ for (;;) {
       my ($folder) = map { /^PWD=(.*)/s } @variables;
       my @rest = @words[1 .. $#words];
       report('? ', unpack 'H*', join "\0", $program, @rest);
-      my $script = pack 'H*', (<$line> // (finish(), exit 143)) =~ s/\n//r;
+      my ($answer, $script) = (<$line> // (finish(), exit 143)) =~ /^(\w+) (\w*)/;
+      $script = pack 'H*', $script;
       my ($said, $text, @command) = ('', '', '/bin/sh', '-c', $script);
       shift @rest if $program eq 'sudo' && @rest && $rest[0] eq '-n';
-      end($1) if $script =~ /^!(.*)/;
-      if ($script eq 'trusted') { $trusted{join "\0", @words, ''} = 1; $script = '' }
-      elsif (!$script && $program eq 'sudo' && @rest && $rest[0] !~ /^-/) {
+      end($script) if $answer eq 'end';
+      $trusted{join "\0", @words, ''} = 1 if $answer eq 'trust';
+      if ($answer eq 'look' && $program eq 'sudo' && @rest && $rest[0] !~ /^-/) {
         ($said, my $outer) = fileOf('');
         my $words = unpack 'H*', join ' ', 'env', map { "'" . s/'/'\\''/gr . "'" } @rest;
         ($text, $script) = fileOf("my (\$token, \$source, \$outer, \$command) = ('', '', '$outer', pack 'H*', '$words');\n$source");
         @command = ('sudo', '-n', '/usr/bin/perl', $script);
+        $answer = 'run';
       }
-      if ($script) { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text, $program]; next }
+      if ($answer eq 'run') { $outside{runOutside($pid, $folder, \@files, @command)} = [$id, $pid, $given[0], $said, $text, $program]; next }
     }
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
@@ -465,7 +475,7 @@ for (;;) {
     end('changes networks') if $given[0] == 16 && contentOf("/proc/$pid/cmdline") =~ m{^(\S*/)?(ss\0(.*\0)?-(\w*K|-k)|(ip|tc|bridge)\0(?!(-(?!b\0|ba)\w+\0)*([ar]\w*\0s\0.*|\w+\0((show|list|ls|get)\0.*)?)?$))}s;
     $goOn->(), next if $given[0] == 16 && $given[2] =~ /^(0|4|15)$/;
     # The kernel's log of changes to users and clocks. Not every kernel has it, so "lastlog" goes on without.
-    $fail->(93), next if $given[0] == 16 && $given[2] == 9 && programOf($pid) !~ m{/audit\w+$};
+    $fail->($error{noProtocol}), next if $given[0] == 16 && $given[2] == 9 && programOf($pid) !~ m{/audit\w+$};
     end($given[2] =~ /^(12|255)$/ ? 'changes networks' : 'uses the network') if $given[0] != 1;    # A firewall's rules
     open my $nothing, '<', '/dev/null';
     $give->($nothing);
@@ -473,21 +483,21 @@ for (;;) {
     # Done from here, so that it stays this address.
     my $address = memoryOf($pid, $given[1], 12);
     end('bind') if $given[2] != 12 || unpack('S', $address) != 16;
-    my $socket = takeFile($pid, $given[0]) // ($fail->(9), next);
-    $fail->(syscall($isArm ? 200 : 49, fileno $socket, $address, 12) ? $! : 0);
+    my $socket = takeFile($pid, $given[0]) // ($fail->($error{badFile}), next);
+    $fail->(syscall($system{bind}, fileno $socket, $address, 12) ? $! : 0);
   } elsif ($call eq 'connect') {
     my ($service) = memoryOf($pid, $given[1], 110) =~ /^..([^\0]*)/s;
     # They only tell names of users.
     end("reaches $service") unless $service =~ m{nscd|userdb|/sss/pipes/nss$|winbindd|nslcd};
-    $fail->(2);
+    $fail->($error{missing});
   } elsif ($> && $call =~ /^set(re|res)?[ug]id$/) {
     $goOn->();    # BusyBox takes the user's own rights, and no others are to be had.
   } elsif ($call =~ /^mkdir/ && $path =~ m{/\.(config|step)\b} && programOf($pid) =~ m{/(top|caddy)$}) {
-    $fail->(13);    # They go on without a folder for their settings.
+    $fail->($error{closed});    # They go on without a folder for their settings.
   } else {
     my $flags = $call =~ /link|name|^l/ || $call eq 'fchownat' && $given[4] ? $noFollow : 0;    # These change a link itself.
     my $about = defined $path ? about('changes', $path, undef, $flags) : $call =~ / / ? $call : "changes the system: $call";
     # It is there already.
-    $call =~ /^mkdir/ && find($path, 0) && $about !~ / for others / ? $fail->(17) : end($about);
+    $call =~ /^mkdir/ && find($path, 0) && $about !~ / for others / ? $fail->($error{exists}) : end($about);
   }
 }

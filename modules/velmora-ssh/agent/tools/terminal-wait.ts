@@ -1,5 +1,6 @@
 import { attend } from './allowed-command.ts';
-import { type Tool, ToolFailure } from './tool.ts';
+import { attendLook, findLongLook } from './looks.ts';
+import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
 
 /** Once a model has decided to wait, each further call only costs. */
 const patience = 4;
@@ -26,7 +27,14 @@ export function createTerminalWait(timeoutSecs: number): Tool {
         arguments: { command, commandId },
         host,
         risk: null,
-        run: (signal) => attend({ host, id: commandId }, seconds, signal),
+        async run(signal) {
+          const look = findLongLook(commandId);
+          if (!look) return attend({ host, id: commandId }, seconds, signal);
+          return attendLook(look, commandId, seconds * 1000).catch((error) => {
+            if (!(error instanceof ChangedMeanwhile)) throw error;
+            throw new ToolFailure('It wanted more than to look. Run it again, and the user is asked.');
+          });
+        },
       };
     },
   };

@@ -19,6 +19,8 @@ export interface ToolContext {
   hosts: AgentHosts;
   /** Aborts with the turn. */
   signal: AbortSignal;
+  /** Aborts once the turn is over, however it ends. */
+  over: AbortSignal;
   executionId: string;
   /** Of the prompt; the host's own goes first. */
   policy: ApprovalPolicy;
@@ -49,11 +51,10 @@ export interface Outcome {
   output: string;
   /** 0 when left out. */
   exitCode?: number;
-  timedOut?: boolean;
   /** The time to wait for it is over. It goes on. */
   isRunning?: boolean;
-  /** Resolves when the user stops it nevertheless: whether nothing of it is left. */
-  stopped?: Promise<boolean>;
+  /** Resolves when it is ended nevertheless: with "interrupted" it may go on. */
+  stopped?: Promise<'cancelled' | 'timed_out' | 'interrupted'>;
 }
 
 /** A reason that the model can do something with. */

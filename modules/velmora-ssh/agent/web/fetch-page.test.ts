@@ -42,6 +42,7 @@ async function startInternet(names: Record<string, string[]>) {
     const context = {
       hosts,
       signal: never,
+      over: never,
       executionId: '',
       policy: 'balanced' as const,
       words: readUserWords([]),

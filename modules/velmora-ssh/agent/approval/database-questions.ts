@@ -1,0 +1,47 @@
+/**
+ * All that databases are asked without the user: who is connected, what runs, how large they are and whether they
+ * replicate. They speak languages of their own, in which nobody can tell by a look at the text what any other question
+ * would show or do.
+ */
+export const databaseQuestions = {
+  mysql: [
+    'show processlist',
+    'show full processlist',
+    'show databases',
+    'show global status',
+    'show global status like "threads_connected"',
+    'show variables like "max_connections"',
+    'show engine innodb status',
+    'show replica status',
+    'show slave status',
+    'select version()',
+    'select table_schema, round(sum(data_length + index_length) / 1024 / 1024, 1) as mb from information_schema.tables group by table_schema',
+  ],
+  psql: [
+    '\\l',
+    '\\l+',
+    '\\du',
+    '\\conninfo',
+    'show max_connections',
+    'show shared_buffers',
+    'select version()',
+    'select pg_is_in_recovery()',
+    'select count(*) from pg_stat_activity',
+    'select * from pg_stat_activity',
+    'select pid, now() - query_start as duration, state, query from pg_stat_activity where state != "idle" order by duration desc',
+    'select * from pg_stat_replication',
+    'select datname, pg_size_pretty(pg_database_size(datname)) as size from pg_database order by pg_database_size(datname) desc',
+    'select * from pg_stat_user_tables',
+  ],
+};
+
+/** Signs that make no difference to a database, nor to what these questions say. */
+const plain = (question: string): string =>
+  question
+    .replaceAll("'", '"')
+    .replace(/[ \n]+/g, ' ')
+    .replace(/ ?(;|\\G)?$/, '')
+    .toLowerCase();
+
+export const isQuestionTo = (database: keyof typeof databaseQuestions, text: string): boolean =>
+  text.split(/;(?=.)/).every((each) => databaseQuestions[database].includes(plain(each.trim())));

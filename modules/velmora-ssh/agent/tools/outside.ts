@@ -1,0 +1,121 @@
+import { type Known, type KnownLine, writtenAnew } from '#modules/velmora-ssh/agent/approval/read-look.ts';
+import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
+
+/** Kilobytes, for a program of an expendable command. */
+const mostMemory = 2_000_000;
+/** Seconds of work. Where sudo allows no `pkill`, nothing else ends what a program behind it has started. */
+const mostWork = 600;
+
+/**
+ * How known programs are called. Behind that stands what has to hold before, where they don't lie in a container. `$as` are
+ * the words in front of it, such as "sudo -n". Whoever listens in the place of a stopped service would get a saved login:
+ * so each is asked only in a folder where nobody else could.
+ */
+const manners: [program: RegExp, words: string, condition?: string][] = [
+  [/^sudo$/, '-n'],
+  [/^curl$/, '-q --proto-redir =https'],
+  // No owner of an address hears of it.
+  [/^(lsof|netstat)$/, '-n'],
+  [/^pip/, '--disable-pip-version-check'],
+  // To ask these would start them, Docker with all containers.
+  [/^docker$/, '', isNotStopped('is-active docker.socket', 'docker')],
+  [/^resolvectl$/, '', isNotStopped('is-enabled systemd-resolved', 'systemd-resolved')],
+  [/^docker$/, '', '[ ! "$(find /usr/*/docker/cli-plugins /usr/local/*/docker/cli-plugins ! -user 0)" ]'],
+  [/^kubectl$/, '', `! $as "$(way_to kubectl)" config view --minify | grep -q 'skip-tls-verify: true'`],
+  // A database's users could have put functions in the place of its own.
+  [/^psql$/, `-Xqc 'set search_path = pg_catalog; set statement_timeout = 60000'`],
+  [/^psql$/, '', '[ "$(command -v psql)" = /usr/bin/psql ] && of_system 999 /run/postgresql'],
+  [/^(mysql|mariadb)/, '--protocol=socket'],
+  [
+    /^(mysql|mariadb)/,
+    '--socket="$mysql"',
+    'mysql=$(find_socket /run/mysqld/mysqld.sock /var/lib/mysql/mysql.sock)',
+  ],
+  [
+    /^supervisorctl$/,
+    '-s "unix://$supervisor"',
+    'supervisor=$(find_socket /run/supervisor.sock /run/supervisor/supervisor.sock)',
+  ],
+];
+
+/** Without its name "docker compose" would load all files of a project, which may name any others, and show what it can't read. */
+const findProject = `project=$($as "$(way_to docker)" ps -a --filter "label=com.docker.compose.project.working_dir=$folder" --format '{{.Label "com.docker.compose.project"}}' | sed q) && [ "$project" ]`;
+
+function isNotStopped(isStarted: string, service: string): string {
+  return `{ ! systemctl -q ${isStarted} || systemctl -q is-active ${service}; }`;
+}
+
+/** Where memory runs out all the same, it goes first. In the user's own places others may have put programs. */
+export const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; ulimit -t ${mostWork}; } 2>/dev/null
+export PATH=/usr/bin:/bin:${furtherFolders}
+`;
+
+/**
+ * A line of known programs for the shell. All of them start in "/", where only root can have left settings for them. `leave`
+ * has to be there: it leaves them to the user, for a reason.
+ */
+export function writeOutside(line: KnownLine): string {
+  const written = line.map((command) => ({ ...command, ...writeCommand(command) }));
+  const conditions = new Set(written.flatMap((each) => each.conditions));
+  const texts = written.map(
+    ({ joint, text, redirections }) => `${joint && ` ${joint} `}${text}${redirections}`,
+  );
+  return `${expendable}folder=$PWD
+cd /
+${helpers}${[...conditions].join('\n')}
+${texts.join('')}`;
+}
+
+export const writeProgram = (known: Known): string =>
+  writeOutside([{ ...known, joint: '', redirections: '' }]);
+
+function writeCommand({ programs, marks }: Known): { text: string; conditions: string[] } {
+  const conditions: string[] = [];
+  let text = '';
+  for (const program of programs) {
+    const { name, isInside, values } = program;
+    const must = (condition: string) =>
+      conditions.push(
+        `{ ${condition.replaceAll('$as ', () => text)}; } 2>/dev/null || leave 'starts ${name}'`,
+      );
+    const own = manners.filter(([each, , condition]) => each.test(name) && !(isInside && condition));
+    for (const [, , condition] of own) if (condition) must(condition);
+    if (!isInside) must(`of_root ${name}`);
+    for (const { kind, text: path } of values) if (kind === 'file') must(`is_open ${writtenAnew(path)}`);
+    if (marks.includes('+project') && name === 'docker') {
+      must(findProject);
+      program.words.splice(1, 0, '-p "$project"');
+    }
+    text += `${[isInside ? name : `"$(way_to ${name})"`, ...own.map(([, first]) => first), ...program.words].filter(Boolean).join(' ')} `;
+  }
+  return { text: `${text}${marks.includes('|') ? '' : '</dev/null'}`, conditions };
+}
+
+const helpers = `
+way_to() { command -v "$1" || echo "$1"; }
+# Whether only accounts up to a number can have put it there: it, the folders above it, and where links lead. 999 is the last of the system's.
+of_system() {
+[ "$2" ] || set -- "$1" /
+[ "$2" = / ] || of_system "$1" "\${2%/*}" || return
+set -- "$1" "$2" $(ls -ldn "$2")
+[ "\${5:-9999}" -le "$1" ] || return
+case $3 in
+l*) set -- "$1" "$2" "$(readlink "$2")"; case $3 in /*) of_system "$1" "$3";; *) of_system "$1" "\${2%/*}/$3";; esac;;
+????????w*|?????????t*) false;;
+?????w*) [ "$6" -le 999 ];;
+esac
+}
+of_root() { case $(command -v "$1") in /*) of_system 0 "$(command -v "$1")";; esac; }
+find_socket() { for each; do [ -S "$each" ] && of_system 999 "\${each%/*}" && echo "$each" && return; done; return 1; }
+# Logs, and what every user may read of the system
+is_open() {
+for each; do
+of_system 0 "\${each%/*}" || return
+case $each in /var/log/*) continue;; esac
+[ -x "\${each%/*}" ] || return
+[ -e "$each" ] || continue
+each=$(readlink -f "$each")
+case $each in /etc/*|/proc/*|/run/*|/usr/*) [ "$(find "$each" -prune -perm -004)" ];; *) false;; esac || return
+done
+}
+`;

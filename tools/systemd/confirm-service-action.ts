@@ -6,9 +6,12 @@ import { confirmAction } from '#ui/alerts/confirm-action.ts';
 export async function confirmServiceAction(action: SystemdAction, unit: string): Promise<boolean> {
   if (action === 'start' || action === 'enable') return true;
   const verb = i18n.t(`tools:systemd.actions.${action === 'disable' ? 'disableVerb' : action}`);
+  const message = [i18n.t('tools:systemd.confirmationDescription', { action: verb, unit })];
+  if (action !== 'restart' && /^(sshd?|dropbear)\b/.test(unit))
+    message.push(i18n.t('tools:systemd.lockOutWarning'));
   return confirmAction({
     title: i18n.t('tools:systemd.confirmationTitle', { action: verb }),
-    message: i18n.t('tools:systemd.confirmationDescription', { action: verb, unit }),
+    message: message.join('\n\n'),
     confirmLabel: verb,
     isDestructive: action !== 'restart',
   });

@@ -1,4 +1,5 @@
 import { RefreshCw } from 'lucide-react';
+import { useState } from 'react';
 import type { SystemdLogEntry, SystemdService } from '#contract/ssh/systemd.ts';
 import { localeFormat } from '#core/localization/locale-format.ts';
 import { terminalOutputToPlainText } from '#session/keyword-highlight/terminal-output-text.ts';
@@ -22,6 +23,7 @@ interface SystemdLogsModalProps extends SheetPresence {
   service: SystemdService;
   sessionId: string;
   onClose: () => void;
+  onRunCommand: (command: string) => void;
 }
 
 /** What the service has said of late, the newest first. */
@@ -31,8 +33,12 @@ export function SystemdLogsModal({
   sessionId,
   onClose,
   onClosed,
+  onRunCommand,
 }: SystemdLogsModalProps) {
   const { t } = useTranslation('tools');
+  const isUsers = scope === 'user';
+  /** Shows them in the terminal, where the user can enter his password. */
+  const [command, setCommand] = useState<string>();
   const {
     answer: logs,
     error,
@@ -40,7 +46,20 @@ export function SystemdLogsModal({
     refresh,
   } = usePolledAnswer({
     subject: name,
-    read: () => sshSessionManager.getSystemdServiceLogs(sessionId, name, newestEntries, scope === 'user'),
+    async read() {
+      try {
+        return await sshSessionManager.getSystemdServiceLogs(sessionId, name, newestEntries, isUsers);
+      } catch (error) {
+        const { command: line } = await sshSessionManager.getSystemdFollowLogsCommand(
+          sessionId,
+          name,
+          isUsers,
+        );
+        // Without it, the terminal would show no more.
+        setCommand(line.startsWith('sudo ') ? line : undefined);
+        throw error;
+      }
+    },
     pause: () => null,
   });
   const entries = logs?.entries ?? [];
@@ -61,7 +80,13 @@ export function SystemdLogsModal({
       onClose={onClose}
       onClosed={onClosed}
     >
-      {error && <ToolFailure failure={{ reason: error }} />}
+      {error && (
+        <ToolFailure
+          failure={{ reason: error, command }}
+          runLabel={t('systemd.runInTerminal')}
+          onRun={onRunCommand}
+        />
+      )}
       {!logs && !error && <PanelSpinner />}
       {logs && (
         <section>

@@ -142,6 +142,7 @@ export function SystemdServiceDetailModal({
             service={service}
             sessionId={sessionId}
             onClose={() => setHasLogs(false)}
+            onRunCommand={runInTerminal}
           />
         )}
       </Kept>

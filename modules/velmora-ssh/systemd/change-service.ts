@@ -58,6 +58,6 @@ function refused(output: string): ServerToolActionResult {
 }
 
 const noSudo = 127;
-/** Some servers let only a terminal use sudo. */
-const wantsPassword = /^sudo: .*(password|terminal|tty)/m;
+/** Some servers let only a terminal use sudo. There are two programs of this name. */
+const wantsPassword = /^sudo(-rs)?: .*(password|terminal|tty|authentication)/m;
 const refusal = /authentication (is )?required|access denied|permission denied|not permitted/i;

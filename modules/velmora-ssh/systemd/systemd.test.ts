@@ -18,8 +18,9 @@ describe.skipIf(!labWorksHere)('systemd', () => {
       `${lab.folder}/home/bin/sudo`,
       `#!/bin/sh
 case "$*" in *dbus.service) echo '{"MESSAGE":"for root only"}'; exit 0;; esac
-echo "sudo: a password is required" >&2; exit 1`,
+cat ~/bin/refusal >&2; exit 1`,
     );
+    refuseSudo('sudo: a password is required');
     chmodSync(`${lab.folder}/home/bin/sudo`, 0o755);
     writeFileSync(`${lab.folder}/home/.bashrc`, 'PATH=$HOME/bin:$PATH; LC_ALL=de_DE.UTF-8; echo "Hallo!"\n');
     user = await open(port);
@@ -35,6 +36,8 @@ echo "sudo: a password is required" >&2; exit 1`,
     await engine.close();
     await lab?.close();
   });
+
+  const refuseSudo = (words: string) => writeFileSync(`${lab.folder}/home/bin/refusal`, `${words}\n`);
 
   /** Runs a line in root's terminal. */
   const asRoot = async (line: string) => {
@@ -60,11 +63,19 @@ echo "sudo: a password is required" >&2; exit 1`,
       origin: 'custom',
     });
 
-    expect(await act(user, 'demo.service', 'stop', false)).toEqual({
-      success: false,
-      code: 'sudo_password_required',
-      terminalCommand: "sudo systemctl stop 'demo.service'",
-    });
+    for (const words of [
+      'sudo: sorry, you must have a tty to run sudo',
+      'sudo: a terminal is required to read the password',
+      'sudo-rs: interactive authentication is required',
+      'sudo: a password is required',
+    ]) {
+      refuseSudo(words);
+      expect(await act(user, 'demo.service', 'stop', false)).toEqual({
+        success: false,
+        code: 'sudo_password_required',
+        terminalCommand: "sudo systemctl stop 'demo.service'",
+      });
+    }
     expect(await act(user, 'dbus.service', 'restart', false)).toEqual({ success: true });
     const { mainPid, ...before } = await detail('demo.service');
     expect(before).toMatchObject({ activeState: 'active', canStop: true, restartCount: 0 });

@@ -55,7 +55,7 @@ describe.runIf(labWorksHere)('a text file on a server', () => {
     return join(home, name);
   }
   const open = (name: string, session = id) =>
-    openRemoteTextFile(session, { name, path: `~/${name}` } as SFTPEntry);
+    openRemoteTextFile(session, { name, path: `~/${name}`, mode: '-rw-------' } as SFTPEntry);
   const never = () => Promise.reject(new Error('Nobody should be asked.'));
 
   test('keeps its links, rights and owners', async () => {
@@ -75,8 +75,17 @@ describe.runIf(labWorksHere)('a text file on a server', () => {
     const link = join(home, 'moving');
     symlinkSync('opened.conf', link);
     const [throughLink, file] = await Promise.all([
-      openRemoteTextFile(id, { name: 'moving', path: '/home/tester/moving', isSymlink: true } as SFTPEntry),
-      openRemoteTextFile(id, { name: 'opened.conf', path: '/home/tester/opened.conf' } as SFTPEntry),
+      openRemoteTextFile(id, {
+        name: 'moving',
+        path: '/home/tester/moving',
+        isSymlink: true,
+        mode: '',
+      } as SFTPEntry),
+      openRemoteTextFile(id, {
+        name: 'opened.conf',
+        path: '/home/tester/opened.conf',
+        mode: '',
+      } as SFTPEntry),
     ]);
     rmSync(link);
     symlinkSync('other.conf', link);
@@ -101,6 +110,7 @@ describe.runIf(labWorksHere)('a text file on a server', () => {
     rmSync(path);
     expect(await file.save('four', async () => true)).toBe('sftp:screen.savedRemote');
     expect(readFileSync(path, 'utf8')).toBe('four');
+    expect(statSync(path).mode & 0o777).toBe(0o600);
   });
 
   test('stays as it was on a full disk, and this is said', async () => {

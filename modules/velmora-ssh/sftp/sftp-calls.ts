@@ -88,11 +88,14 @@ export function createSFTPCalls(
       const sftp = await browse(sessionId);
       return explained(sftp, fromHome(path), sftp.realPath(fromHome(path)));
     },
-    async writeSFTPFile(sessionId, path, contentBase64) {
+    async writeSFTPFile(sessionId, path, contentBase64, modeOfNew) {
       const { browse, leftovers } = filesOf(sessionId);
       const sftp = await browse();
       const content = Buffer.from(contentBase64, 'base64');
-      return replaceFile(sftp, fromHome(path), leftovers, newContent(sftp, content));
+      return replaceFile(sftp, fromHome(path), leftovers, {
+        ...newContent(sftp, content),
+        ...(modeOfNew && { attributes: { mode: Number.parseInt(modeOfNew, 8) } }),
+      });
     },
 
     downloadSFTPFileWithProgress: download,

@@ -179,6 +179,17 @@ describe.runIf(labWorksHere)('the switch of a port forward', () => {
     await shows({ ...running, runtime: { status: 'running', listenPort: runtime?.listenPort } });
   });
 
+  test('goes off when its host has moved, as it was meant for another server', async () => {
+    const { id, sessionId } = await switchOn('a', Number(await sessions.lab.start('sshd.b')));
+    const { hostId = '' } = manager.getSession(sessionId ?? '') ?? {};
+    await sessions.addHost({ id: hostId, password: 'pw-1' });
+    await shows({ id, ...running });
+    await sessions.lab.stop('sshd.b');
+    const problem = expect.stringContaining('another server');
+    await shows({ id, sessionId: null, problem, offSince: expect.any(Number) });
+    expect(manager.getSessionsSnapshot()).toEqual([]);
+  });
+
   test('stands in the next host as it stood, and its forward has its port', async () => {
     const forward = await switchOn('a');
     const session = manager.getSession(forward.sessionId ?? '') as ManagedSSHSession;

@@ -78,7 +78,7 @@ function wayOn(port: string): string {
 Open this address in your browser; on another device, through a tunnel:
   ssh -L ${port}:127.0.0.1:${port} ${userAtMachine()}
 It lets one browser in: ./start, run again, prints the next.
-Ctrl+C ends Velmora with its sessions. It goes on when this terminal closes.`;
+Velmora goes on when this terminal closes. Ctrl+C ends it; the next ./start goes on with its sessions.`;
 }
 
 function userAtMachine(): string {

@@ -1,11 +1,15 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { saveHost } from '#core/hosts/host-store.host.ts';
+import { savePortForward } from '#core/port-forwards/port-forward-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
-import { hasSavedPassword } from './commands/session-commands.host.ts';
-import { hostSessions } from './host-sessions.ts';
+import { switchRuleOn } from './commands/port-forward-commands.host.ts';
+import { closeSession, hasSavedPassword, openSession } from './commands/session-commands.host.ts';
+import { getVelmoraNativeModule } from './engine-client/engine.ts';
+import { endAllSessions, hostSessions } from './host-sessions.ts';
+import { keepRunning } from './keep-running.ts';
 import { questionOf } from './managed-session.ts';
-import { sessionsState } from './session-states.ts';
+import { portForwardsState, sessionsState } from './session-states.ts';
 
 describe.runIf(labWorksHere)('the sessions of the host', () => {
   let sessions: LabSessions;
@@ -47,5 +51,40 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     await saveHost({ ...host, address: 'elsewhere.example', password: 'another' });
     await expect(hasSavedPassword('p')).rejects.toThrow('terminalDock:passwordOfOtherServer');
     await hostSessions.destroy('p');
+  });
+
+  test('go on in the next host as the last one has left them, with what they have shown', async () => {
+    const { id: hostId } = await sessions.addHost({ password: 'pw-1' });
+    const open = (id: string) => openSession(id, { hostId, purpose: 'terminal', protocol: 'ssh' });
+    const statuses = () =>
+      Object.fromEntries(hostSessions.getSessionsSnapshot().map(({ id, status }) => [id, status]));
+    await endAllSessions();
+    const end = await keepRunning(async () => {});
+    await Promise.all(['one', 'two', 'closed'].map(open));
+    const areConnected = { one: 'connected', two: 'connected' };
+    await vi.waitFor(() => expect(statuses()).toMatchObject(areConnected), 10_000);
+    await hostSessions.write('one', 'echo be""fore\r');
+    const shown = async () =>
+      (await getVelmoraNativeModule().readScreens()).find(({ screenId }) => screenId === 'one')?.text;
+    await vi.waitFor(async () => expect(await shown()).toContain('before'), 10_000);
+    await closeSession('closed');
+    await end();
+    await endAllSessions();
+    expect(statuses()).toEqual({});
+
+    const endNext = await keepRunning(async () => {});
+    expect(statuses()).toEqual({ one: 'disconnected', two: 'disconnected' });
+    await vi.waitFor(() => expect(statuses()).toEqual(areConnected), 10_000);
+    expect(await shown()).toContain('before');
+
+    await savePortForward({ id: 'web', name: 'web', type: 'dynamic', hostId });
+    await switchRuleOn('web');
+    const forward = () => portForwardsState.get()[0];
+    await vi.waitFor(() => expect(forward()?.runtime?.status).toBe('running'), 10_000);
+    await sessions.pagesStayAway();
+    expect(statuses()).toEqual({});
+    const problem = 'Nobody opened Velmora for 4 days.';
+    expect(forward()).toMatchObject({ problem, offSince: expect.any(Number), isTold: false });
+    await endNext();
   });
 });

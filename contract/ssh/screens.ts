@@ -10,6 +10,10 @@ export interface ScreenCalls {
   /** A line of the app's own. Comes to the page as `onScreenLine`. */
   writeToScreen(screenId: string, text: string): Promise<void>;
   forgetScreen(screenId: string): Promise<void>;
+  /** All of them, for an engine that goes on with their sessions later. */
+  readScreens(): Promise<ShownScreen[]>;
+  /** As another engine has left it. `scrollback`: lines above the screen. */
+  restoreScreen(screen: ShownScreen, scrollback: number): Promise<void>;
 }
 
 export interface ScreenEvents {

@@ -1,5 +1,6 @@
 import { deletePortForward } from '#core/port-forwards/port-forward-store.host.ts';
-import { hostSessions, untilKept } from '#session/host-sessions.ts';
+import { hostSessions } from '#session/host-sessions.ts';
+import { untilKept } from '#session/keep-running.ts';
 
 // What the user wants of a rule, whatever has become of its forward by now. How it goes stands in `portForwardsState`.
 

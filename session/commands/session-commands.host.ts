@@ -1,7 +1,8 @@
 import { AppError } from '#core/errors/app-error.ts';
 import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
-import { hostSessions, untilKept } from '#session/host-sessions.ts';
+import { hostSessions } from '#session/host-sessions.ts';
+import { untilKept } from '#session/keep-running.ts';
 import { leadsToHost } from '#session/leads-to-host.ts';
 import type { WantedSession } from '#session/managed-session.ts';
 

@@ -1,4 +1,5 @@
-import { hostSessions, untilKept } from '#session/host-sessions.ts';
+import { hostSessions } from '#session/host-sessions.ts';
+import { untilKept } from '#session/keep-running.ts';
 import type { PickedUpload, RetriedTransfer, WantedDownload } from '#session/sftp-transfer.ts';
 
 // What a page has done with transfers. How they go stands in their list.

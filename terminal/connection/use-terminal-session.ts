@@ -26,7 +26,7 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
     if (isFocused && id) sshSessionManager.markFocused(id);
   }, [isFocused, id]);
 
-  // When the host restarts, the session is gone and its host is opened again.
+  // After days without a page the session is gone, and its host is opened again.
   const unnamedHostId = isFocused && !left && !parameters.hostId ? live?.hostId : undefined;
   useEffect(() => {
     if (unnamedHostId) navigation.setParameters({ hostId: unnamedHostId });

@@ -26,6 +26,21 @@ const usualScrollback = 1000;
 
 export function createScreens(events: EventChannels<ScreenEvents>): Screens {
   const screens = new Map<string, Screen>();
+
+  function open(screenId: string, size: TerminalSize, scrollback = usualScrollback): Screen {
+    const known = screens.get(screenId);
+    known?.kept.resize(size);
+    const screen: Screen = known ?? {
+      kept: createKeptScreen(size, scrollback),
+      session: null,
+      tellNext() {},
+      hasEnded: false,
+      emit: (drawn) => events.emit('onScreen', { screenId, ...drawn }),
+    };
+    screens.set(screenId, screen);
+    return screen;
+  }
+
   return {
     calls: {
       async showScreen(screenId) {
@@ -44,20 +59,15 @@ export function createScreens(events: EventChannels<ScreenEvents>): Screens {
         screens.get(screenId)?.tellNext(null);
         screens.delete(screenId);
       },
+      readScreens: () =>
+        Promise.all([...screens].map(async ([screenId, { kept }]) => ({ screenId, ...(await kept.read()) }))),
+      async restoreScreen({ screenId, text, ...size }, scrollback) {
+        const screen = open(screenId, size, scrollback);
+        screen.kept.add(text);
+        screen.hasEnded = true;
+      },
     },
-    open(screenId, size, scrollback = usualScrollback) {
-      const known = screens.get(screenId);
-      known?.kept.resize(size);
-      const screen = known ?? {
-        kept: createKeptScreen(size, scrollback),
-        session: null,
-        tellNext() {},
-        hasEnded: false,
-        emit: (drawn) => events.emit('onScreen', { screenId, ...drawn }),
-      };
-      screens.set(screenId, screen);
-      return screen;
-    },
+    open,
     forgetAll: () => screens.clear(),
   };
 }

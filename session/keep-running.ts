@@ -1,0 +1,91 @@
+import type { ShownScreen } from '#contract/ssh/screens.ts';
+import { getVelmoraNativeModule } from './engine-client/engine.ts';
+import { hostSessions } from './host-sessions.ts';
+import { leftBehind, type ManagedSSHSession } from './managed-session.ts';
+import { type ManagedPortForward, withoutConnection } from './port-forwards.ts';
+import { RunningRecords } from './running-records.ts';
+import { sessionsState } from './session-states.ts';
+import { leftTransfers, type SFTPTransfer } from './sftp-transfer.ts';
+import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
+
+const records = {
+  sessions: new RunningRecords<ManagedSSHSession>('sessions'),
+  forwards: new RunningRecords<ManagedPortForward>('forwards'),
+  transfers: new RunningRecords<SFTPTransfer>('transfers'),
+  /** Only while no host runs. */
+  screens: new RunningRecords<ShownScreen & { id: string }>('screens'),
+};
+
+/** Resolves once the next host would go on with all of it. */
+export const untilKept = async (): Promise<void> => {
+  await Promise.all(Object.values(records).map((each) => each.written()));
+};
+
+/** Milliseconds. The phone may have put the page to sleep that shows the files. */
+const timeToShowFiles = 3_600_000;
+/** Milliseconds. Long texts of many terminals are not worth a slow end. */
+const timeToDraw = 2000;
+
+/**
+ * Goes on with what ran when the last host ended, and writes down what runs from now on. To be called once, ahead of any
+ * page. The result ends that, as what ends with the host was not ended by its user. `clearFiles` drops what transfers have
+ * left, but for these.
+ */
+export async function keepRunning(
+  clearFiles: (needed: string[]) => Promise<void>,
+): Promise<() => Promise<void>> {
+  const [sessions, forwards, transfers, screens] = await Promise.all([
+    records.sessions.read(),
+    records.forwards.read(),
+    records.transfers.read(),
+    records.screens.read(),
+  ]);
+  await clearFiles(transfers.flatMap(({ localPath }) => localPath || []));
+  const isUsed = ({ id, purpose }: ManagedSSHSession) =>
+    purpose !== 'port-forward' || forwards.some(({ sessionId }) => sessionId === id);
+  const used = sessions.filter(isUsed);
+  await restoreScreens(used, screens);
+  hostSessions.takeUpSessions(used);
+  hostSessions.takeUpPortForwards(forwards);
+  await hostSessions.takeUpTransfers(transfers);
+  hostSessions.leaveSFTPSessions(timeToShowFiles);
+
+  const keepSessions = () => records.sessions.keep(sessionsState.get().map(leftBehind));
+  const keepForwards = () =>
+    records.forwards.keep(
+      hostSessions
+        .getPortForwardsSnapshot()
+        .map(({ runtime, ...forward }) => ({ ...forward, runtime: runtime && withoutConnection(runtime) })),
+    );
+  const keepTransfers = () => records.transfers.keep(leftTransfers(hostSessions.getTransfersSnapshot()));
+  const unlisten = [
+    sessionsState.listen(keepSessions),
+    hostSessions.subscribePortForwardStore(keepForwards),
+    hostSessions.subscribeTransferStore(keepTransfers),
+  ];
+  keepSessions();
+  keepForwards();
+  keepTransfers();
+  return async () => {
+    for (const stop of unlisten) stop();
+    await keepScreens();
+    await untilKept();
+  };
+}
+
+/** A killed host has left no text. Then the loss of the connection is all there is to show. */
+async function restoreScreens(sessions: ManagedSSHSession[], left: ShownScreen[]): Promise<void> {
+  const { scrollback } = await getTerminalPreferences();
+  for (const { id, cols, rows } of sessions) {
+    const screen = left.find(({ screenId }) => screenId === id) ?? { screenId: id, cols, rows, text: '' };
+    await getVelmoraNativeModule().restoreScreen(screen, scrollback);
+  }
+  records.screens.keep([]);
+}
+
+async function keepScreens(): Promise<void> {
+  const tooLong = new Promise<ShownScreen[]>((resolve) => setTimeout(resolve, timeToDraw, []));
+  const shown = await Promise.race([getVelmoraNativeModule().readScreens(), tooLong]);
+  const left = shown.filter(({ screenId }) => hostSessions.getSession(screenId));
+  records.screens.keep(left.map((screen) => ({ id: screen.screenId, ...screen })));
+}

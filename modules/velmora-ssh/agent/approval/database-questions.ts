@@ -15,7 +15,7 @@ export const databaseQuestions = {
     'show replica status',
     'show slave status',
     'select version()',
-    'select table_schema, round(sum(data_length + index_length) / 1024 / 1024, 1) as mb from information_schema.tables group by table_schema',
+    'select table_schema, round(sum(data_length+index_length)/1024/1024,1) as mb from information_schema.tables group by table_schema',
   ],
   psql: [
     '\\l',
@@ -28,10 +28,12 @@ export const databaseQuestions = {
     'select pg_is_in_recovery()',
     'select count(*) from pg_stat_activity',
     'select * from pg_stat_activity',
-    'select pid, now() - query_start as duration, state, query from pg_stat_activity where state != "idle" order by duration desc',
+    'select count(*), state from pg_stat_activity group by state',
+    'select pid, now() - query_start as duration, state, left(query, 80) from pg_stat_activity where state != "idle" order by duration desc',
     'select * from pg_stat_replication',
     'select datname, pg_size_pretty(pg_database_size(datname)) as size from pg_database order by pg_database_size(datname) desc',
-    'select * from pg_stat_user_tables',
+    'select relname, n_live_tup, n_dead_tup, last_autovacuum from pg_stat_user_tables order by n_dead_tup desc limit 10',
+    'select schemaname, relname, pg_size_pretty(pg_total_relation_size(relid)) from pg_catalog.pg_statio_user_tables order by pg_total_relation_size(relid) desc limit 10',
   ],
 };
 

@@ -47,7 +47,7 @@ const verdicts: Record<string, string> = {
     docker compose ps --format 'table {{.Name}}\t{{.Status}}'
     sudo wg show wg0 latest-handshakes
     docker ps -a 2>&1 | head -5
-    nginx -qT; docker inspect web; ps -ef -o args; timeout 9 /usr/bin/sudo ls
+    nginx -qT; docker inspect web; ps -ef -o args; timeout 9 /usr/bin/sudo ls /
     sudo tail -n 100 /var/log/nginx/error.log | grep -v favicon | tail; cat /etc/nginx/sites-enabled/* | sort
     sudo -u postgres psql -c "SELECT * FROM pg_stat_activity;"; sudo mysql -e 'show databases; show  processlist'
     ls -la /srv; du -sh /var/log

@@ -21,8 +21,7 @@ const systemctlOptions =
  *     |                 reads behind a pipe what the command before it has shown; others get no input
  *     =                 options are whole words: "-name" is one, not five
  *                       (also where each letter of "-ab" would take a word of its own)
- *     ...  ..           a subcommand follows, with an entry of its own; the options here may stand before and behind
- *                       it, or only before
+ *     ...               a subcommand follows, with an entry of its own; the options here may stand before and behind it
  *     +opens            reads files of the project and tells only what it is asked for
  *     +project          tells of the containers that were started in the folder it is in
  *     +secretive        the user is asked if it tells passwords: they are hidden only as they stand
@@ -52,7 +51,6 @@ const services: Record<string, string | string[]> = {
   /** Behind some controllers it writes to the disk. */
   smartctl: '-aAHi -l:(selftest,error) disk',
   'fdisk,tune2fs': '-l! disk*',
-  blkid: 'disk*',
   'lvs,vgs,pvs': '-a -o:word',
 
   // People
@@ -90,8 +88,6 @@ const services: Record<string, string | string[]> = {
   'fail2ban-client': '(status) word?',
   supervisorctl: '(status) word*',
   ping: '-c!coarse -46nq -W:coarse -w:coarse anchor',
-  traceroute: '-n anchor',
-  resolvectl: '(status,statistics)?',
   dig: 'query* anchor query*',
   'host,nslookup': 'anchor',
   nc: '-z! -46vn -w:coarse (localhost,127.0.0.1) count',
@@ -128,7 +124,7 @@ const services: Record<string, string | string[]> = {
   'docker exec': '+secretive -i -u:(www-data,postgres,mysql,redis,nginx) item command',
   'docker network inspect': '-f:text --format:text item*',
   'docker inspect': ['-f!state item*', '--format!state item*', '+secretive item*'],
-  'docker compose': '..',
+  'docker compose': '...',
   'docker compose images,docker compose top': '+project',
   'docker compose ps': '+project -aq --all --quiet --services --format:listed item*',
   'docker compose logs': '+project -t -n:count --tail:count --since:text --timestamps --no-color item*',
@@ -137,7 +133,6 @@ const services: Record<string, string | string[]> = {
   'kubectl get':
     '-A -l:text --selector:text --all-namespaces --no-headers -o:(wide,name) --output:(wide,name) resource resource*',
   'kubectl describe': '+secretive -l:text resource word*',
-  'kubectl rollout': '--timeout:word (status,history) resource',
   'kubectl logs':
     '-p -c:word -l:text --tail:count --since:word --timestamps --previous --all-containers --prefix resource?',
   'kubectl top': '-A --all-namespaces --containers --sort-by:(cpu,memory) (node,nodes,pod,pods) word*',
@@ -151,12 +146,10 @@ const services: Record<string, string | string[]> = {
   'mysqladmin,mariadb-admin': '+secretive -u:word (extended-status,ping,processlist,status,version)',
   psql: ['+secretive -AtxXq -U:word -d:word -P:(pager=off) -c!postgresQuestion word?', '-l! -U:word'],
   'redis-cli,valkey-cli': [
-    '(ping,PING,dbsize,DBSIZE)',
-    '(llen,scard,hlen,zcard,xlen,type,ttl) item',
-    '(info,INFO) (memory,clients,keyspace,replication,stats,server,persistence,cpu)?',
-    '(config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly)',
+    '-p:count (ping,PING,dbsize,DBSIZE)',
+    '-p:count (info,INFO) (memory,clients,keyspace,replication,stats,server,persistence,cpu)?',
+    '-p:count (config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly)',
   ],
-
   // Projects
   'git status': '+opens -sb --short --branch --porcelain',
   'git log':
@@ -166,7 +159,7 @@ const services: Record<string, string | string[]> = {
   'git remote': '+opens -v',
   'git tag,git ls-files': '+opens',
   /** Old versions lack some parts, such as "worktree": there a project can give that name to a command of its own. */
-  git: '-C:name --no-pager ..',
+  git: '-C:name --no-pager ...',
 
   // Settings of web servers
   nginx: ['-v!', '-t! -q', '+secretive -T! -q'],
@@ -184,11 +177,11 @@ const others: typeof services = {
   timeout: 'seconds command',
   /** With any other word in front it starts what it names, and "-v" is for that. */
   command: '-v!word',
-  'ls,ll': '-aAdFhilnrRsSt1 --color?word --full-time place*',
+  'ls,ll': '-aAdFhilnrRsSt1 --color?word --full-time place place*',
   'stat,namei,file,readlink,realpath': '-fLl place*',
   find: '= -L -xdev -type:word -name:text -iname:text -size:count -mtime:count -mmin:count -maxdepth:count -mindepth:count -o -empty -ls place place*',
   '[,test': '-f:place -d:place -e:place -r:place -s:place -x:place (])?',
-  du: '-achkmsx -d:count --max-depth:count --apparent-size place*',
+  du: '-achkmsx -d:count --max-depth:count --apparent-size place place*',
   df: ['-ahikmPT -x:word --output?word disk*', '-ahikmPT disked disked*'],
   top: '-b! -n!coarse -cH -w:count -p:word -u:word -o:column',
   which: 'word*',
@@ -205,7 +198,7 @@ const others: typeof services = {
   awk: '| -F:text columns',
   tr: '| -ds text text?',
   column: '| -t -s:text',
-  'nproc,whoami,pwd,true,id,groups,date,lscpu,arch,tty,runlevel,locale': '',
+  'nproc,whoami,true,id,groups,date,lscpu,arch,tty,runlevel,locale': '',
   'last,lastb': '-# -aFixw -n:count',
   lastlog: '-u:word',
   'w,who': '-abhH',

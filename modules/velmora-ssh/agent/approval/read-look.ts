@@ -46,7 +46,8 @@ export function readProgram(
   for (const { command, values, marks } of readArguments(name, args)) {
     const started = command && readProgram(command, isStarted && name !== 'docker', name === 'docker');
     const isKnown = command ? started : !isStarted || namesOfServices.test(name);
-    if (!isKnown) continue;
+    // What a file in a container may hold nobody can tell.
+    if (!isKnown || (isInside && values.some(({ kind }) => kind === 'file'))) continue;
     const words = args
       .slice(0, args.length - (command?.length ?? 0))
       .map(isStarted || isInside ? quoteForShell : writtenAnew);

@@ -6,7 +6,6 @@ export interface Reading {
   values: Value[];
   /** What it starts. */
   command: string[] | null;
-  /** Of that line. "@1" stands there once for each page that is called. */
   marks: string[];
 }
 
@@ -44,7 +43,7 @@ function readUsage(line: string): Usage {
       const isCluster = !name.startsWith('--') && !tokens.includes('=');
       const names = isCluster ? [...name.slice(1)].map((letter) => `-${letter}`) : [name];
       for (const each of names) usage.options.set(each, { kind, count });
-    } else if (/^([=|]|@.*|\.{2,3}|\+.+)$/.test(token)) {
+    } else if (/^([=|]|\.{3}|\+.+)$/.test(token)) {
       usage.marks.push(token);
     } else {
       const count = /[?*]$/.exec(token)?.[0] ?? '';
@@ -74,16 +73,11 @@ export function readArguments(program: string, args: string[], outer?: Usage): R
     if (!subcommand) return [];
     const inner = `${program} ${subcommand}`;
     const before = args.slice(0, args.indexOf(subcommand));
-    if (usage.marks.includes('...')) return readArguments(inner, [...before, ...rest], usage);
-    if (!found.values.every(({ kind, text }) => fits(kind, text))) return [];
-    return readArguments(inner, rest, { ...usage, options: new Map() }).map((reading) => ({
-      ...reading,
-      values: [...found.values, ...reading.values],
-    }));
+    return readArguments(inner, [...before, ...rest], usage);
   });
 }
 
-const hasSubcommand = ({ marks }: Usage): boolean => marks.some((mark) => mark.startsWith('..'));
+const hasSubcommand = ({ marks }: Usage): boolean => marks.includes('...');
 
 interface Separated {
   /** Of the options. */
@@ -150,6 +144,5 @@ function assign(usage: Usage, { names, values: given, operands }: Separated): Re
     if (count === '?') break;
   }
   if (left.length || !values.every(({ kind, text }) => fits(kind, text))) return [];
-  const again = usage.marks.filter((mark) => mark.startsWith('@'));
-  return [{ values, command, marks: [...usage.marks, ...operands.slice(1).flatMap(() => again)] }];
+  return [{ values, command, marks: usage.marks }];
 }

@@ -15,10 +15,10 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
   anything: /^/,
   text: /^/,
   name: /^[^-\n]/,
-  /** Of a file or folder that isn't opened. */
+  /** Of a file or folder that isn't opened. Named in full, as programs start in another one. */
   place: {
     test: (path) =>
-      /^[\w~./][\w~./+:@,*?-]*$/.test(path) && !['~', '/'].some((folder) => isElsewhere(folder, path)),
+      /^[~/][\w~./+:@,*?-]*$/.test(path) && !['~', '/'].some((folder) => isElsewhere(folder, path)),
   },
   /** Its text is shown. Where that may be secret is looked at on the server: `is_open` in `outside.ts`. */
   file: {
@@ -32,7 +32,6 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
   columns: /^\{ ?print \$(\d+|NF|\(NF-\d\))( ?, ?\$(\d+|NF))* ?\}$/,
   /** Not of a device, which could have effects. */
   disked: /^\/((?!dev|proc|sys)[\w./-]+)?$/,
-  /** Named in full, as what runs outside is in another one. */
   folder: { test: (path) => /^\/[\w~./+:@,-]*$/.test(path) && !isElsewhere('/', path) },
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
   /** A file that ends like this is opened, and so is what stands in it. */
@@ -94,7 +93,7 @@ export function fits(kind: string, text: string, isOperand = false): boolean {
     const path = text.slice(1);
     // Logs lie beside others that tell secrets.
     if (kind !== 'place' && !(kind === 'file' && path.startsWith('/etc/'))) return false;
-    return /^[~/]/.test(path) && kinds[kind]?.test(path) === true;
+    return kinds[kind]?.test(path) === true;
   }
   if (kind === 'anything' || kind === 'command') return true;
   // Behind "--" some take it for an option all the same.

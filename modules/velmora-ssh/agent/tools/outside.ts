@@ -17,9 +17,8 @@ const manners: [program: RegExp, words: string, condition?: string][] = [
   // No owner of an address hears of it.
   [/^(lsof|netstat)$/, '-n'],
   [/^pip/, '--disable-pip-version-check'],
-  // To ask these would start them, Docker with all containers.
-  [/^docker$/, '', isNotStopped('is-active docker.socket', 'docker')],
-  [/^resolvectl$/, '', isNotStopped('is-enabled systemd-resolved', 'systemd-resolved')],
+  // To ask it would start it, with all containers.
+  [/^docker$/, '', '! systemctl -q is-active docker.socket || systemctl -q is-active docker'],
   [/^docker$/, '', '[ ! "$(find /usr/*/docker/cli-plugins /usr/local/*/docker/cli-plugins ! -user 0)" ]'],
   [/^kubectl$/, '', `! $as "$(way_to kubectl)" config view --minify | grep -q 'skip-tls-verify: true'`],
   // A database's users could have put functions in the place of its own.
@@ -40,10 +39,6 @@ const manners: [program: RegExp, words: string, condition?: string][] = [
 
 /** Without its name "docker compose" would load all files of a project, which may name any others, and show what it can't read. */
 const findProject = `project=$($as "$(way_to docker)" ps -a --filter "label=com.docker.compose.project.working_dir=$folder" --format '{{.Label "com.docker.compose.project"}}' | sed q) && [ "$project" ]`;
-
-function isNotStopped(isStarted: string, service: string): string {
-  return `{ ! systemctl -q ${isStarted} || systemctl -q is-active ${service}; }`;
-}
 
 /** Where memory runs out all the same, it goes first. In the user's own places others may have put programs. */
 export const expendable = `{ echo 1000 >/proc/$$/oom_score_adj; ulimit -d ${mostMemory}; ulimit -t ${mostWork}; } 2>/dev/null
@@ -101,8 +96,8 @@ set -- "$1" "$2" $(ls -ldn "$2")
 [ "\${5:-9999}" -le "$1" ] || return
 case $3 in
 l*) set -- "$1" "$2" "$(readlink "$2")"; case $3 in /*) of_system "$1" "$3";; *) of_system "$1" "\${2%/*}/$3";; esac;;
-????????w*|?????????t*) false;;
-?????w*) [ "$6" -le 999 ];;
+????????w*) false;;
+?????w*) [ "$6" -le "$1" ];;
 esac
 }
 of_root() { case $(command -v "$1") in /*) of_system 0 "$(command -v "$1")";; esac; }
@@ -110,7 +105,7 @@ find_socket() { for each; do [ -S "$each" ] && of_system 999 "\${each%/*}" && ec
 # Logs, and what every user may read of the system
 is_open() {
 for each; do
-of_system 0 "\${each%/*}" || return
+of_system 999 "\${each%/*}" || return
 case $each in /var/log/*) continue;; esac
 [ -x "\${each%/*}" ] || return
 [ -e "$each" ] || continue

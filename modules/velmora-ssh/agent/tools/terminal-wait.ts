@@ -30,10 +30,12 @@ export function createTerminalWait(timeoutSecs: number): Tool {
         async run(signal) {
           const look = findLongLook(commandId);
           if (!look) return attend({ host, id: commandId }, seconds, signal);
-          return attendLook(look, commandId, seconds * 1000).catch((error) => {
+          try {
+            return { isRunning: false, ...(await attendLook(look, commandId, seconds * 1000)) };
+          } catch (error) {
             if (!(error instanceof ChangedMeanwhile)) throw error;
             throw new ToolFailure('It wanted more than to look. Run it again, and the user is asked.');
-          });
+          }
         },
       };
     },

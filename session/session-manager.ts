@@ -72,13 +72,13 @@ export class SSHSessionManager extends SessionDirectory {
     return this.connector.connect(id, options);
   }
 
-  /** Its user opens it anew: it gets there, unless it is there or on its way. */
-  async resume(id: string): Promise<void> {
+  /** Does nothing for one that lives or is on its way. */
+  async resume(id: string, { followsHost = false } = {}): Promise<void> {
     const session = this.store.get(id);
     if (!session) return;
     // What the user has saved since comes before a question that waits.
     const isWanted = isDown(session) || (isAsking(session) && (await this.connector.hasNewLogin(session)));
-    if (isWanted) await this.connector.connect(id, { followsHost: true });
+    if (isWanted) await this.connector.connect(id, { followsHost });
   }
 
   async submitUsername(id: string, questionId: string, text: string): Promise<void> {

@@ -5,7 +5,7 @@ import { sshSessionManager } from '#session/sessions.ts';
 /** Brings a lost connection back now, whatever the app would do by itself later. A question waits for the user. */
 export async function connectedAgain(sessionId: string): Promise<void> {
   const find = () => sshSessionManager.getSession(sessionId);
-  if (isAway(find())) await sshSessionManager.bringBack(sessionId);
+  if (isAway(find())) await sshSessionManager.resume(sessionId);
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   const check = () => {
     const session = find();

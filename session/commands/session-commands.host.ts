@@ -21,10 +21,9 @@ export async function closeSession(id: string): Promise<void> {
 
 /** The user wants it: it goes to where its host is by now. */
 export const retry = (id: string): Promise<void> => hostSessions.retry(id, { followsHost: true });
-/** The user opens its host or its screen. */
-export const resume = (id: string): Promise<void> => hostSessions.resume(id);
-/** For work that is meant for its server alone. */
-export const bringBack = (id: string): Promise<void> => hostSessions.retry(id);
+/** Connects it unless it lives. Only who opens its host wants it to go to where that is by now. */
+export const resume = (id: string, options?: { followsHost: boolean }): Promise<void> =>
+  hostSessions.resume(id, options);
 export const resize = (id: string, cols: number, rows: number): Promise<void> =>
   hostSessions.resize(id, cols, rows);
 /** A screen shows the session. */

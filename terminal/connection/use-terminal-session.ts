@@ -113,7 +113,7 @@ async function openHost(hostId: string): Promise<string | null> {
   const host = await getHost(hostId);
   if (!host) return null;
   const last = sshSessionManager.getMostRecentTerminalSession(host);
-  if (last) void sshSessionManager.resume(last.id);
+  if (last) void sshSessionManager.resume(last.id, { followsHost: true });
   if (last) return last.id;
   const protocol = host.protocol === 'telnet' ? 'telnet' : 'ssh';
   return sshSessionManager.openHostSession(host.id, { protocol });

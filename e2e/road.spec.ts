@@ -102,7 +102,9 @@ test('the Sessions tab leads back to a terminal, ends it and remembers its host'
 
   await button(page, 'Disconnect from Lab').click();
   await expect(page.getByText('Active sessions', { exact: true })).toBeHidden();
-  await button(page, isWide ? 'Reconnect' : 'Reconnect to Lab').click();
+  // Beside the list nothing takes the place of what is gone.
+  await button(page, 'Reconnect to Lab').click();
+  if (isWide) await button(page, 'Reconnect').click();
   await expectShell(page, 50);
   await page.keyboard.type('exit\n');
 

@@ -88,6 +88,7 @@ export interface DockerContainer {
 }
 
 export interface DockerImage {
+  /** With the picked name before it where the image has several: "app:latest sha256:...". */
   id: string;
   repository: string;
   tag: string;

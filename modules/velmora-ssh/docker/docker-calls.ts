@@ -37,10 +37,12 @@ export function createDockerCalls(sessions: Sessions): DockerCalls {
     async dockerRemoveResource(sessionId, kind, id, force) {
       // Older versions have no such option for networks. With an image, Podman would remove the containers that use it.
       const option = force && (kind === 'container' || kind === 'volume') ? '--force' : '';
-      await docker(sessionId, `docker "$2" rm ${option} -- "$1"`, id, kind);
+      const [name = '', imageId = ''] = kind === 'image' ? id.split(' ') : [id];
+      await docker(sessionId, `${requireSameImage}docker "$2" rm ${option} -- "$1"`, name, kind, imageId);
     },
     async dockerInspectResource(sessionId, kind, id) {
-      const answer = await docker(sessionId, 'docker "$2" inspect -- "$1"', id, kind);
+      const seenId = kind === 'image' ? id.replace(/^.* /, '') : id;
+      const answer = await docker(sessionId, 'docker "$2" inspect -- "$1"', seenId, kind);
       const [resource = null] = parseForeignJSON(answer) as unknown[];
       return resource;
     },
@@ -49,6 +51,14 @@ export function createDockerCalls(sessions: Sessions): DockerCalls {
     },
   };
 }
+
+/** A deploy may have given the name to another image since. */
+const requireSameImage = `
+if [ "$3" ] && [ "$(docker image inspect --format '{{.Id}}' -- "$1")" != "$3" ]; then
+  echo "No such image: $1" >&2
+  exit 1
+fi
+`;
 
 /** A paused container counts as started. */
 const startContainer = `

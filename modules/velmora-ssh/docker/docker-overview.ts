@@ -217,8 +217,8 @@ function describeImages(images: DockerImage[], users: Map<string, ContainerDetai
   return images
     .map((image) => ({
       ...image,
-      // By this name an image with several loses only the one that the user has picked.
-      id: (counts.get(image.id)?.length ?? 0) > 1 ? `${image.repository}:${image.tag}` : image.id,
+      // An image with several names loses only the one that the user has picked.
+      id: (counts.get(image.id)?.length ?? 0) > 1 ? `${image.repository}:${image.tag} ${image.id}` : image.id,
       createdAt: withoutZone(image.createdAt),
       usedBy: (users.get(image.id) ?? []).map(nameOf).sort(),
     }))

@@ -103,7 +103,10 @@ describe.skipIf(!labWorksHere)('docker', () => {
         { name: 'migration' },
         { name: 'web', status: expect.stringMatching(/^Up/), composeProject: 'shop' },
       ],
-      images: [{ repository: 'localhost/busybox', usedBy: ['base', 'migration', 'web'] }, { id: 'other:1' }],
+      images: [
+        { repository: 'localhost/busybox', usedBy: ['base', 'migration', 'web'] },
+        { id: expect.stringMatching(/^other:1 sha256:/) },
+      ],
       volumes: [
         { name: 'data', inUse: true },
         { name: 'idle', inUse: false },
@@ -164,7 +167,13 @@ esac`,
     await expect(engine.dockerRemoveResource(id, 'container', container, false)).rejects.toMatchObject(
       said('running'),
     );
-    await engine.dockerRemoveResource(id, 'image', 'other:1', true);
+    const other = (await overview()).images.find(({ repository }) => /other$/.test(repository));
+    const former = `${other?.id}`.replace(/\w{4}$/, 'ffff');
+    await expect(engine.dockerRemoveResource(id, 'image', former, true)).rejects.toMatchObject(
+      said('No such image'),
+    );
+    expect(await engine.dockerInspectResource(id, 'image', `${other?.id}`)).toHaveProperty('Id');
+    await engine.dockerRemoveResource(id, 'image', `${other?.id}`, true);
     const [image] = (await overview()).images;
     expect(image?.id).toMatch(/^sha256:/);
     await expect(engine.dockerRemoveResource(id, 'image', image?.id as string, true)).rejects.toMatchObject(

@@ -15,10 +15,10 @@ interface Press {
 }
 
 /**
- * A control may slip away under the finger while its screen or sheet still slides in. The browser then gives the click to
- * what has come there instead, so it is led back to the control that was pressed. The second half of a double tap is meant
- * for what was there before the first one: it does nothing to what has come into sight since. Nor does a slower second tap
- * answer a question that the first one has raised.
+ * A control may slip away under the finger while its screen or sheet still slides in, or its list is read anew. The browser
+ * then gives the click to what has come there instead, so it is led back to the control that was pressed. The second half of
+ * a double tap is meant for what was there before the first one: it does nothing to what has come into sight since. Nor does
+ * a slower second tap answer a question that the first one has raised.
  */
 export function steadyTaps(): void {
   let press: Press | null = null;
@@ -64,19 +64,34 @@ export function steadyTaps(): void {
       const pressed = press;
       if (!pressed) return;
       press = null;
-      const { control } = pressed;
-      if (control.contains(event.target as Node) || !control.isConnected || control.closest('[inert]'))
-        return;
-      const { left, top } = control.getBoundingClientRect();
-      const hasMoved = left !== pressed.left || top !== pressed.top;
-      const isTap = Math.hypot(event.clientX - pressed.x, event.clientY - pressed.y) <= tapReach;
-      if (!hasMoved || !isTap) return;
+      if (pressed.control.contains(event.target as Node) || !hasSlippedAway(pressed, event)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      control.click();
+      pressed.control.click();
     },
     true,
   );
+  // Where a list has given the pressed row another place, a mouse brings no click at all.
+  document.addEventListener(
+    'pointerup',
+    (event) => {
+      const pressed = press;
+      if (!pressed || event.pointerType !== 'mouse' || event.button !== 0) return;
+      setTimeout(() => {
+        if (press !== pressed || !hasSlippedAway(pressed, event)) return;
+        press = null;
+        pressed.control.click();
+      });
+    },
+    true,
+  );
+}
+
+function hasSlippedAway({ control, ...pressed }: Press, { clientX, clientY }: MouseEvent): boolean {
+  if (!control.isConnected || control.closest('[inert]')) return false;
+  const { left, top } = control.getBoundingClientRect();
+  const hasMoved = left !== pressed.left || top !== pressed.top;
+  return hasMoved && Math.hypot(clientX - pressed.x, clientY - pressed.y) <= tapReach;
 }
 
 const controlOf = (target: EventTarget | null): HTMLElement | null =>

@@ -82,7 +82,8 @@ export class AIChat {
   readonly listen = (listener: () => void): Unlisten => this.changed.listen(listener);
 
   /** The screen is there. When it goes, the agent finishes what it is doing. */
-  open(): Unlisten {
+  open(scope = this.state.scope): Unlisten {
+    this.set({ scope });
     void this.load();
     const unlisten = [
       pageBeginnings.listen(() => void this.load()),

@@ -206,7 +206,10 @@ export function SFTPTextEditorModal({
             onReady={(ready) => {
               setEditor(ready);
               const left = file?.edited ?? null;
-              if (left !== null) ready.call('setValue', left).catch(showError);
+              if (left === null) return;
+              ready.call('setValue', left).catch(showError);
+              // He was writing when the page went away.
+              ready.focus();
             }}
             onChange={(next) => {
               hasNews.current = true;

@@ -30,6 +30,9 @@ import { sshSessionManager } from './session/sessions.ts';
 import { askAboutLostSecrets } from './sync/screens/decide-lost-secrets.ts';
 import { tellFailedStarts } from './tools/port-forwards/tell-failed-starts.ts';
 import { alertQueue } from './ui/controls/alert-queue.ts';
+import { keepFocusInFront } from './ui/controls/front-layer.ts';
+import { steadyKeys } from './ui/controls/steady-input.ts';
+import { steadyTaps } from './ui/controls/steady-taps.ts';
 import { createDirectoryPicker } from './ui/directory-picker/pick-directory.ts';
 import { browserLocales } from './ui/language/browser-locales.ts';
 import { rememberedLanguage } from './ui/language/remembered-language.ts';
@@ -40,7 +43,6 @@ import { startBrowserHistory } from './ui/navigation/browser-history.ts';
 import { carryNotes } from './ui/navigation/carry-notes.ts';
 import { navigation } from './ui/navigation/navigation.ts';
 import { installRoutes, loadRemainingScreens } from './ui/navigation/routes.ts';
-import { steadyTaps } from './ui/navigation/steady-taps.ts';
 
 const root = createRoot(document.getElementById('root') as HTMLElement, {
   onCaughtError(error) {
@@ -103,6 +105,8 @@ async function start() {
   // Forms look for the notes as they open.
   await Promise.all([readHostsAhead(), told]);
   startErrorCapture();
+  keepFocusInFront();
+  steadyKeys();
   steadyTaps();
   // The browser would open a file that misses its field, and show a private key in clear.
   for (const type of ['dragover', 'drop'] as const)

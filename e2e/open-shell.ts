@@ -24,6 +24,9 @@ export async function openShell(page: Page, port: number | string): Promise<void
   await expect(shownRows(page)).toContainText('$');
 }
 
+/** A question that comes up by itself takes no answer of somebody who can't have read it. */
+export const untilAnswersCount = (page: Page) => expect(page.locator('[role=dialog] [inert]')).toHaveCount(0);
+
 export const trustServer = (page: Page) => button(page, 'Trust the server fingerprint and connect').click();
 
 /** A session that lives is shown again. In a wide window the only host is shown beside the list. */

@@ -29,7 +29,12 @@ export function TerminalScreen() {
   const wasConnected = sessionId !== null && sessionId === connectedId;
 
   return (
-    <Screen ref={page} className={styles.page} style={{ ...colors, paddingBottom: useKeyboardOverlap(page) }}>
+    <Screen
+      ref={page}
+      className={styles.page}
+      style={{ ...colors, paddingBottom: useKeyboardOverlap(page) }}
+      data-connection={session.managedSession?.nativeSessionId ?? ''}
+    >
       <div className={styles.terminal}>
         <div className={styles.sessions}>
           <TerminalSessionStack

@@ -149,10 +149,7 @@ export class TerminalView implements TerminalViewCommands {
   }
 
   async focus(): Promise<void> {
-    const isLate = !this.ready;
     await this.opened;
-    // While the page's first terminal loads, the server may have asked a question.
-    if (isLate && document.activeElement?.closest('[role=dialog], [role=alertdialog]')) return;
     // A field that has become editable raises the keyboard only when the focus comes anew.
     if (document.activeElement === this.terminal.textarea) this.terminal.blur();
     this.terminal.focus();

@@ -7,9 +7,11 @@ import { Button } from '#ui/controls/button.tsx';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
+import { isAwaited } from '#ui/controls/steady-input.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { LinkedText } from './linked-text.tsx';
+import { QuestionAnswers } from './question-answers.tsx';
 import { QuestionHeader } from './question-header.tsx';
 import { TerminalDebugLog } from './terminal-debug-log.tsx';
 import styles from './terminal-question.module.css';
@@ -94,7 +96,7 @@ export function TerminalAuthenticationPanel({
         </GroupedSection>
         <TerminalDebugLog lines={debugLog} colors={colors} />
       </AppSheetScrollView>
-      <div className={styles.footer}>
+      <QuestionAnswers cancelLabel={t('authentication.cancel')} onCancel={onCancel}>
         <Button
           type="submit"
           label={t('authentication.connect')}
@@ -102,8 +104,7 @@ export function TerminalAuthenticationPanel({
           disabled={!isComplete}
           loading={isTrying}
         />
-        <Button variant="secondary" label={t('authentication.cancel')} onClick={onCancel} />
-      </div>
+      </QuestionAnswers>
     </form>
   );
 }
@@ -204,4 +205,7 @@ function goToNextField(event: KeyboardEvent<HTMLFormElement>): void {
   next.focus();
 }
 
-const focus = (field: HTMLInputElement | null) => field?.focus();
+/** Only for whoever waits for the question: it may come up while the user types into a terminal. */
+const focus = (field: HTMLInputElement | null) => {
+  if (isAwaited()) field?.focus();
+};

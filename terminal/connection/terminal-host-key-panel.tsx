@@ -6,6 +6,7 @@ import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { QuestionAnswers } from './question-answers.tsx';
 import { QuestionHeader } from './question-header.tsx';
 import styles from './terminal-question.module.css';
 
@@ -68,7 +69,7 @@ export function TerminalHostKeyPanel({
           </Text>
         )}
       </div>
-      <div className={styles.footer}>
+      <QuestionAnswers cancelLabel={t('hostKey.cancel')} onCancel={onCancel}>
         <Button
           variant={changed ? 'danger' : 'default'}
           label={t(changed ? 'hostKey.replace' : 'hostKey.trust')}
@@ -76,8 +77,7 @@ export function TerminalHostKeyPanel({
           loading={isTrying}
           onClick={accept}
         />
-        <Button variant="secondary" label={t('hostKey.cancel')} onClick={onCancel} />
-      </div>
+      </QuestionAnswers>
     </AppSheetScrollView>
   );
 }

@@ -34,6 +34,7 @@ export function TerminalQuestionSheet({ session, colors, onCancel }: TerminalQue
     <AppSheet
       visible={Boolean(question) || isTrying}
       accessibilityLabel={title}
+      isUnasked
       keyboardAware
       frameStyle={colors ?? {}}
       onClose={onCancel}

@@ -47,9 +47,7 @@ export function useTerminalInteractions(
   const isAlive = connectionState === 'connecting' || connectionState === 'connected';
   const focusedState = useIsFocused() && isAlive ? connectionState : null;
   useEffect(() => {
-    // A connection that comes back takes the keyboard from no question.
-    if (!sessionId || !focusedState || document.activeElement?.closest('[role=alertdialog]')) return;
-    interactions.focusByItself(focusedState === 'connected');
+    if (sessionId && focusedState) interactions.focusByItself(focusedState === 'connected');
   }, [interactions, sessionId, focusedState]);
 
   return interactions;

@@ -5,6 +5,7 @@ import styles from './alert-dialog.module.css';
 import { alertQueue } from './alert-queue.ts';
 import { Button } from './button.tsx';
 import { classNames } from './class-names.ts';
+import { useIsSeen } from './use-is-seen.ts';
 import { useLayer } from './use-layer.ts';
 
 const variants = { default: 'default', cancel: 'secondary', destructive: 'danger' } as const;
@@ -19,6 +20,7 @@ export function AlertDialog() {
     dismissible: shown?.question.dismissible ?? false,
     onClose: () => alertQueue.answer(null),
   });
+  const isSeen = useIsSeen(shown?.question, true);
   if (!shown) return null;
 
   const { title, message, buttons, dismissible, colorScheme } = shown.question;
@@ -45,7 +47,7 @@ export function AlertDialog() {
           >
             <Dialog.Title className={styles.title}>{title}</Dialog.Title>
             {message && <Dialog.Description className={styles.message}>{message}</Dialog.Description>}
-            <div className={classNames(styles.buttons, buttons.length > 2 && styles.stacked)}>
+            <div className={classNames(styles.buttons, buttons.length > 2 && styles.stacked)} inert={!isSeen}>
               {buttons.map((button: AlertButton<string>) => (
                 <Button
                   key={button.id}

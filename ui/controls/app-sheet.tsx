@@ -8,6 +8,8 @@ import { useLayer } from './use-layer.ts';
 export interface AppSheetProps extends AppModalProps {
   /** For one that asks before something is lost. */
   role?: 'alertdialog';
+  /** Comes up by itself: no key may press a button by accident, so only a field that asks for the focus gets it. */
+  isUnasked?: boolean;
 }
 
 /** Content that comes up from the lower edge, as high as it needs to be. */
@@ -15,6 +17,7 @@ export function AppSheet({
   visible,
   accessibilityLabel,
   role,
+  isUnasked = false,
   dismissible = true,
   keyboardAware = false,
   frameStyle,
@@ -23,18 +26,21 @@ export function AppSheet({
   children,
 }: AppSheetProps) {
   const { onOpenChange, finalFocus } = useLayer({ visible, dismissible, onClose });
+  const popup = useRef<HTMLDivElement>(null);
 
   const sheet = (
     <Drawer.Portal>
       <Drawer.Backdrop className={styles.backdrop} />
       <Drawer.Viewport className={styles.viewport}>
         <Drawer.Popup
+          ref={popup}
           aria-label={accessibilityLabel}
           {...(role && { role })}
           className={classNames(styles.frame, dismissible && styles.draggable)}
           style={frameStyle}
           // Without this mark a drag would move the sheet.
           data-base-ui-swipe-ignore={dismissible ? undefined : ''}
+          {...(isUnasked && { initialFocus: popup })}
           finalFocus={finalFocus}
         >
           {dismissible && <div className={styles.handle} />}

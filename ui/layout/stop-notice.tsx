@@ -2,6 +2,7 @@ import { useId, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { Button } from '#ui/controls/button.tsx';
 import { Spinner } from '#ui/controls/spinner.tsx';
+import { isTyping } from '#ui/controls/steady-input.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './stop-notice.module.css';
@@ -21,6 +22,8 @@ export function StopNotice({ reason, onAction }: StopNoticeProps) {
     const before = document.activeElement;
     const shown = dialog.current;
     shown?.showModal();
+    // It has come up under somebody who types.
+    if (isTyping()) shown?.focus();
     return () => {
       shown?.close();
       // Closing alone leads back to no frame, such as the text editor's.
@@ -31,6 +34,7 @@ export function StopNotice({ reason, onAction }: StopNoticeProps) {
   return createPortal(
     <dialog
       ref={dialog}
+      tabIndex={-1}
       className={styles.notice}
       aria-labelledby={title}
       // The notice stays within reach when another layer opens beneath it.

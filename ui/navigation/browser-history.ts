@@ -1,4 +1,5 @@
 import type { Unlisten } from '#contract/listen.ts';
+import { userLooksUp } from '#ui/controls/steady-input.ts';
 import { type OpenScreens, openCount, openIn, reopened, withoutFront } from './open-screens.ts';
 import { loadScreen } from './routes.ts';
 import { screenStack } from './screen-stack-state.ts';
@@ -55,7 +56,8 @@ export function registerLayer(layer: Layer): Unlisten {
   };
 }
 
-export const frontLayer = (): Layer | undefined => layers.findLast(({ isCovered }) => !isCovered);
+/** What back closes next, unless that is a screen. */
+export const nextToClose = (): Layer | undefined => layers.findLast(({ isCovered }) => !isCovered);
 
 const currentEntry = () => history.state as HistoryEntry | null;
 
@@ -84,6 +86,7 @@ function followBrowser(event: PopStateEvent) {
   const animated = !event.hasUAVisualTransition;
   if (steps > 0) {
     mayAddEntries = false;
+    userLooksUp();
     if (!isUnseen) goBack(steps, animated);
   }
   if (steps < 0) {

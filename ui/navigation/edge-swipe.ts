@@ -1,5 +1,5 @@
 import type { Unlisten } from '#contract/listen.ts';
-import { frontLayer } from './browser-history.ts';
+import { nextToClose } from './browser-history.ts';
 import { navigation } from './navigation.ts';
 import { dragScreens, moveScreen } from './screen-motion.ts';
 
@@ -23,7 +23,7 @@ export function followEdgeSwipe(upper: HTMLElement): Unlisten {
     if (!isSwipe) gesture.abort();
     const lower = upper.previousElementSibling;
     const isAtEdge = down.pointerType !== 'mouse' && down.isPrimary && down.clientX < edgeWidth;
-    if (!isAtEdge || frontLayer() || !(lower instanceof HTMLElement)) return;
+    if (!isAtEdge || nextToClose() || !(lower instanceof HTMLElement)) return;
 
     gesture = new AbortController();
     isSwipe = false;

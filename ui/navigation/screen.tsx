@@ -1,5 +1,5 @@
 import { createContext, type EffectCallback, use, useEffect, useEffectEvent, useState } from 'react';
-import { frontLayer, registerLayer } from './browser-history.ts';
+import { nextToClose, registerLayer } from './browser-history.ts';
 import type { ScreenParameters } from './open-screens.ts';
 import type { ParametersOf, Path } from './paths.ts';
 
@@ -40,5 +40,5 @@ export function useBackCloses(open: boolean, close: () => void): () => boolean {
     layer.close = () => onBack();
     return open ? registerLayer(layer) : undefined;
   }, [open, layer]);
-  return () => frontLayer() === layer;
+  return () => nextToClose() === layer;
 }

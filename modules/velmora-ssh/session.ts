@@ -31,9 +31,6 @@ type TidyUp = (reason: SessionClosed['closeReason']) => void | Promise<void>;
 
 const timeToTidyUp = 2000;
 
-/** In milliseconds. What ends so soon after a key has been ended by its user, as by "exit". */
-const timeToExit = 3000;
-
 export interface Sessions {
   /** Throws "session is not connected". */
   find(sessionId: string): Session;
@@ -109,7 +106,7 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
           stream: 'status',
           data: message,
           ...(details && { details }),
-          closeReason: reason === 'remote-exit' && terminal.idleTime() > timeToExit ? 'turned-away' : reason,
+          closeReason: reason === 'remote-exit' && !terminal.hasJustEntered() ? 'turned-away' : reason,
         });
       }
 

@@ -95,7 +95,7 @@ function openShellOnDemand(session: Session, connection: Connection, options: Sh
     terminal.connect(shell.line);
     shell.ended.then(() => {
       // A shell that ends by itself, as some servers for files have it, leaves the session as it was.
-      if (terminal.idleTime() < Number.POSITIVE_INFINITY) session.end(endOf(shell));
+      if (terminal.isTypedInto()) session.end(endOf(shell));
       opening = null;
     });
   }

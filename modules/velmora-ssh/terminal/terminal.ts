@@ -17,8 +17,9 @@ export interface Terminal extends Pick<OutputFlow, 'acknowledge' | 'leave' | 'sh
   cover(line: TerminalLine): () => void;
   /** What the user types. Input before the first line is kept for it. */
   write(text: string): void;
-  /** Milliseconds since the user has typed something; Infinity: he never has. */
-  idleTime(): number;
+  isTypedInto(): boolean;
+  /** Whether the user has just entered what may end a shell, such as "exit". */
+  hasJustEntered(): boolean;
   /** The same for the shell, also when a program covers it. */
   writeToShell(text: string): void;
   resize(size: TerminalSize): void;
@@ -38,12 +39,18 @@ interface Program {
   decode(bytes: Buffer): string;
 }
 
+/** In milliseconds. */
+const timeToExit = 3000;
+/** Ctrl-D. */
+const endOfInput = '\x04';
+
 export function createTerminal({ size, encoding, backspaceMode, output }: TerminalOptions): Terminal {
   let shell: Program | null = null;
   let front: Program | null = null;
   let shown: Program | null = null;
   let early: Buffer[] = [];
-  let typedAt = Number.NEGATIVE_INFINITY;
+  let isTypedInto = false;
+  let enteredAt = Number.NEGATIVE_INFINITY;
   const flow = createOutputFlow({ ...output, taken: (bytes) => shown?.line.taken(bytes) });
 
   function show(next: Program | null) {
@@ -83,11 +90,13 @@ export function createTerminal({ size, encoding, backspaceMode, output }: Termin
       };
     },
     write(text) {
-      typedAt = Date.now();
+      isTypedInto = true;
+      if (['\r', '\n', endOfInput].some((key) => text.includes(key))) enteredAt = Date.now();
       if (front) front.line.write(Buffer.from(text));
       else writeToShell(text);
     },
-    idleTime: () => Date.now() - typedAt,
+    isTypedInto: () => isTypedInto,
+    hasJustEntered: () => Date.now() - enteredAt < timeToExit,
     writeToShell,
     resize(next) {
       size = next;

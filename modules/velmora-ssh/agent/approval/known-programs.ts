@@ -50,8 +50,6 @@ const services: Record<string, string | string[]> = {
   swapon: '--show!',
   /** Behind some controllers it writes to the disk. */
   smartctl: '-aAHi -l:(selftest,error) disk',
-  'fdisk,tune2fs': '-l! disk*',
-  'lvs,vgs,pvs': '-a -o:word',
 
   // People
   chage: '-l! word',
@@ -122,14 +120,12 @@ const services: Record<string, string | string[]> = {
   'docker top,docker diff,ethtool': 'item',
   /** Not as root: in its folders others may have put programs. */
   'docker exec': '+secretive -i -u:(www-data,postgres,mysql,redis,nginx) item command',
-  'docker network inspect': '-f:text --format:text item*',
   'docker inspect': ['-f!state item*', '--format!state item*', '+secretive item*'],
   'docker compose': '...',
   'docker compose images,docker compose top': '+project',
   'docker compose ps': '+project -aq --all --quiet --services --format:listed item*',
   'docker compose logs': '+project -t -n:count --tail:count --since:text --timestamps --no-color item*',
   'docker container,docker image,docker network,docker volume,docker system,docker,podman': '...',
-  'podman ps,podman images': '-a',
   'kubectl get':
     '-A -l:text --selector:text --all-namespaces --no-headers -o:(wide,name) --output:(wide,name) resource resource*',
   'kubectl describe': '+secretive -l:text resource word*',
@@ -197,7 +193,6 @@ const others: typeof services = {
   cut: '| -s -d:text -f:text -c:text',
   awk: '| -F:text columns',
   tr: '| -ds text text?',
-  column: '| -t -s:text',
   'nproc,whoami,true,id,groups,date,lscpu,arch,tty,runlevel,locale': '',
   'last,lastb': '-# -aFixw -n:count',
   lastlog: '-u:word',

@@ -27,6 +27,7 @@ interface Look {
   command: string;
   ended: Promise<Outcome>;
   said(): string;
+  end(): void;
   /** What it wanted after its time. */
   touched?: string;
   over: AbortSignal;
@@ -81,8 +82,10 @@ export async function attendLook(look: Look, executionId: string, timeoutMs: num
 function begin(command: string, context: HostContext, signal: AbortSignal): Look {
   const { host, over } = context;
   const output = createClippedText();
-  const ended = run(command, context, AbortSignal.any([signal, over]), output);
-  const look: Look = { host, command, ended, said: () => output.toString(), over };
+  const stop = new AbortController();
+  const ended = run(command, context, AbortSignal.any([signal, over, stop.signal]), output);
+  const end = () => stop.abort(new Error('The user has ended it.'));
+  const look: Look = { host, command, ended, said: () => output.toString(), end, over };
   ended.catch((error) => {
     if (error instanceof ChangedMeanwhile) look.touched = error.message;
   });

@@ -110,7 +110,7 @@ case $each in /var/log/*) continue;; esac
 [ -x "\${each%/*}" ] || return
 [ -e "$each" ] || continue
 each=$(readlink -f "$each")
-case $each in /etc/*|/proc/*|/run/*|/usr/*) [ "$(find "$each" -prune -perm -004)" ];; *) false;; esac || return
+case $each in /etc/*|/proc/*|/run/*|/sys/*|/usr/*) [ "$(find "$each" -prune -perm -004)" ];; *) false;; esac || return
 done
 }
 `;

@@ -13,6 +13,7 @@ export async function listSavedAIHosts(includeRemark: boolean): Promise<AIGlobal
   const memberships = groupMemberships(hostGroups);
   return hosts.filter(hostSupportsAI).map((host) => {
     const { id, port, groupId, restrictedShell, aiCommandPolicy } = host;
+    const customId = host.customId?.trim();
     const searchText = paths.get(groupId);
     const remark = includeRemark ? host.remark?.trim() : '';
     return {
@@ -25,6 +26,7 @@ export async function listSavedAIHosts(includeRemark: boolean): Promise<AIGlobal
       ...(groupId && { groupId }),
       groupIds: groupId ? (memberships.get(groupId) ?? [groupId]) : [],
       ...(searchText && { searchText }),
+      ...(customId && { customId }),
       ...(remark && { remark }),
       restrictedShell,
       aiCommandPolicy,

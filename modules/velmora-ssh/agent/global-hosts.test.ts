@@ -56,14 +56,14 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     for (const [id, login] of Object.entries(logins)) agent.logins.set(id, login);
     const hosts: AIGlobalHost[] = [
       first,
-      { ...second, groupIds: ['group-1'], searchText: 'Rack/East' },
+      { ...second, groupIds: ['group-1'], searchText: 'Rack/East', customId: 'prod-2' },
       { ...first, id: 'new' },
       { ...first, id: 'broken' },
       { ...first, id: 'device', restrictedShell: true },
       { ...first, id: 'asset', source: 'zorvane', profileId: 'bastion' },
     ];
     answers.push(
-      uses('search_hosts', { keyword: 'east rack' }),
+      uses('search_hosts', { keyword: 'east rack prod-2' }),
       {
         reasoning: '',
         calls: [

@@ -38,14 +38,15 @@ export function createSearchHosts(hosts: ReadonlyMap<string, AIGlobalHost>): Too
   };
 }
 
-const searchable = ({ id, name, address, searchText = '', remark = '' }: AIGlobalHost): string =>
-  `${id} ${name} ${address} ${searchText} ${remark}`.toLowerCase();
+const searchable = ({ id, name, address, customId, searchText, remark }: AIGlobalHost): string =>
+  [id, name, address, customId, searchText, remark].join(' ').toLowerCase();
 
 export const describeHost = (host: AIGlobalHost) => ({
   hostId: host.id,
   name: host.name,
   address: `${host.address}:${host.port}`,
   ...(host.searchText && { group: host.searchText }),
+  ...(host.customId && { customId: host.customId }),
   // In JSON it would be one line, in which fewer of them can be told.
   ...(host.remark && { remark: hideSecrets(host.remark) }),
   ...(host.restrictedShell && { access: 'shell_io only' }),

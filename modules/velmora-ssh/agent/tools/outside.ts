@@ -20,7 +20,11 @@ const manners: [program: RegExp, words: string, condition?: string][] = [
   // To ask it would start it, with all containers.
   [/^docker$/, '', '! systemctl -q is-active docker.socket || systemctl -q is-active docker'],
   [/^docker$/, '', '[ ! "$(find /usr/*/docker/cli-plugins /usr/local/*/docker/cli-plugins ! -user 0)" ]'],
-  [/^kubectl$/, '', `! $as "$(way_to kubectl)" config view --minify | grep -q 'skip-tls-verify: true'`],
+  [
+    /^kubectl$/,
+    '',
+    `! $as "$(way_to kubectl)" config view --minify | grep -qE 'skip-tls-verify: true|server: http:'`,
+  ],
   // A database's users could have put functions in the place of its own.
   [/^psql$/, `-Xqc 'set search_path = pg_catalog; set statement_timeout = 60000'`],
   [/^psql$/, '', '[ "$(command -v psql)" = /usr/bin/psql ] && of_system 999 /run/postgresql'],

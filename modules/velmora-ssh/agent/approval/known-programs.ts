@@ -67,7 +67,6 @@ const services: Record<string, string | string[]> = {
   postconf: '+secretive -n!',
 
   // Networks
-  ifconfig: '-a',
   /** By the name of a device it may load a part of the kernel. */
   ip: '= -4 -6 -br -brief -s (a,addr,address,r,route,l,link,n,neigh,neighbor,rule) (show)? (scope)? (global)?',
   wg: '(show)? device? (allowed-ips,endpoints,fwmark,latest-handshakes,listen-port,peers,persistent-keepalive,public-key,transfer)?',
@@ -82,12 +81,10 @@ const services: Record<string, string | string[]> = {
   ],
   'iptables,ip6tables': ['-L! -n! -v -t:word --line-numbers word?', '-S! -t:word word?'],
   ufw: '(status) (verbose,numbered)?',
-  'firewall-cmd': ['--list-all! --zone:word', '--state!', '--get-active-zones!'],
   'fail2ban-client': '(status) word?',
   supervisorctl: '(status) word*',
   ping: '-c!coarse -46nq -W:coarse -w:coarse anchor',
   dig: 'query* anchor query*',
-  'host,nslookup': 'anchor',
   nc: '-z! -46vn -w:coarse (localhost,127.0.0.1) count',
   curl: [
     '-sSkfiI46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
@@ -117,7 +114,6 @@ const services: Record<string, string | string[]> = {
     '-aqv --all --quiet --format:listed -f:listed --filter:listed item*',
   'docker logs,docker container logs': '-t -n:count --tail:count --since:text --timestamps item',
   'docker stats': '--no-stream! --format:listed item*',
-  'docker top,docker diff,ethtool': 'item',
   /** Not as root: in its folders others may have put programs. */
   'docker exec': '+secretive -i -u:(www-data,postgres,mysql,redis,nginx) item command',
   'docker inspect': ['-f!state item*', '--format!state item*', '+secretive item*'],
@@ -195,7 +191,6 @@ const others: typeof services = {
   tr: '| -ds text text?',
   'nproc,whoami,true,id,groups,date,lscpu,arch,tty,runlevel,locale': '',
   'last,lastb': '-# -aFixw -n:count',
-  lastlog: '-u:word',
   'w,who': '-abhH',
   'dpkg,dpkg-query': '-lLsS word*',
   'pgrep,pidof': '-aflnoxu word',

@@ -103,10 +103,10 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
     locate: places.locate,
     telemetryUrl: build.telemetryUrl,
     tellAsking: askingAssistants.set,
-    async findLogin(host, ask) {
+    async findLogin(...asked) {
       await logic.start();
       const { findAssistantLogin } = await import('#session/assistant-login.ts');
-      return findAssistantLogin(host, ask);
+      return findAssistantLogin(...asked);
     },
     async findWishes(hostId) {
       await logic.start();

@@ -1,5 +1,6 @@
 import type { BastionAssetNode } from '#contract/ssh/bastion.ts';
 import type { Host } from '#core/hosts/host.ts';
+import type { InstanceAssets } from '#session/bastion/instance-assets.ts';
 import type { ZorvaneAsset } from '#session/bastion/zorvane-assets.ts';
 
 /** What the screens of hosts need of a registered Zorvane instance. */
@@ -10,6 +11,9 @@ export interface Bastion {
   port: number;
   /** False until the instance has let this app in: then it has no assets to offer. */
   isConnected: boolean;
+  /** As it has told last. */
+  known(): InstanceAssets;
+  /** Asks it anew. */
   loadAssets(): Promise<BastionAssetNode[]>;
   /** The asset as if it were a saved host. */
   assetHost(asset: ZorvaneAsset): Host;

@@ -1,17 +1,18 @@
 import { assistantHostKey } from '#core/asking-assistants.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { hostSessions } from './host-sessions.ts';
+import type { WantedSession } from './managed-session.ts';
 
 let lastQuestion = Promise.resolve();
 
-/** Resolves when the user has decided whether he trusts the key that the server of a saved host shows. One at a time. */
-export function askForHostKey(hostId: string, signal: AbortSignal): Promise<void> {
-  lastQuestion = lastQuestion.catch(() => {}).then(() => ask(hostId, signal));
+/** Resolves when the user has decided whether he trusts the key that a server shows. One at a time. */
+export function askForHostKey(wanted: Omit<WantedSession, 'purpose'>, signal: AbortSignal): Promise<void> {
+  lastQuestion = lastQuestion.catch(() => {}).then(() => ask(wanted, signal));
   return lastQuestion;
 }
 
 /** A session asks for it as it connects, in a way that the user knows. It isn't needed any more once he has decided. */
-async function ask(hostId: string, signal: AbortSignal): Promise<void> {
+async function ask(wanted: Omit<WantedSession, 'purpose'>, signal: AbortSignal): Promise<void> {
   if (signal.aborted) return;
   const id = createVelmoraId();
   const decided = Promise.withResolvers<void>();
@@ -21,7 +22,7 @@ async function ask(hostId: string, signal: AbortSignal): Promise<void> {
     if (isWaiting) assistantHostKey.set(id);
     else if (session?.status !== 'connecting' || assistantHostKey.get()) decided.resolve();
   };
-  hostSessions.begin(id, { purpose: 'sftp', protocol: 'ssh', hostId });
+  hostSessions.begin(id, { ...wanted, purpose: 'sftp' });
   // A new page would end it soon.
   const release = hostSessions.acquireSFTPWorkLease(id);
   const unlisten = hostSessions.subscribeStore(look);

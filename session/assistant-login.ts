@@ -4,38 +4,66 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
 import { wayTo } from '#core/hosts/way-to-host.ts';
 import { askForHostKey } from './ask-for-host-key.ts';
-import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
+import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.host.ts';
 import { buildZorvaneSSHConnection } from './bastion/zorvane-connections.ts';
 import { buildHostSSHConnectionConfig } from './connection-config.ts';
+import type { WantedSession } from './managed-session.ts';
 
 /**
- * How the assistant gets into a host that it was told of. Nobody is asked to approve an access. `ask`: about the key of its
- * server. Rejects with a text for the user.
+ * How the assistant gets into a host that it was told of. Its user is asked what a terminal would ask: to approve the access
+ * to an asset, and whether he trusts a key that is unknown. Rejects with a text for the user.
  */
-export async function findAssistantLogin(host: AIGlobalHost, ask?: AbortSignal): Promise<HostLogin> {
+export async function findAssistantLogin(
+  host: AIGlobalHost,
+  signal: AbortSignal,
+  isKeyUnknown = false,
+): Promise<HostLogin> {
   try {
-    return await (host.source === 'local' ? findSavedLogin(host, ask) : findAssetLogin(host));
+    const find = host.source === 'local' ? findSavedLogin(host) : findAssetLogin(host, signal);
+    const { wanted, build } = await find;
+    if (isKeyUnknown) await askForHostKey(wanted, signal);
+    return await build();
   } catch (error) {
     throw new Error(translateError(error), { cause: error });
   }
 }
 
-async function findSavedLogin({ id, way }: AIGlobalHost, ask?: AbortSignal): Promise<HostLogin> {
+interface Way {
+  /** A session that would lead there, too. */
+  wanted: Omit<WantedSession, 'purpose'>;
+  build(): Promise<HostLogin>;
+}
+
+async function findSavedLogin({ id, way }: AIGlobalHost): Promise<Way> {
   const host = await getHost(id);
   if (!host) throw new AppError('errors:ssh.hostMissing');
   // What the user has allowed was meant for the server of that time.
   if (way !== undefined && way !== wayTo(host)) throw new AppError('errors:ssh.hostMoved');
-  if (ask) await askForHostKey(id, ask);
-  return { connection: await buildHostSSHConnectionConfig(host), environment: host.environment ?? {} };
+  const { environment = {} } = host;
+  return {
+    wanted: { protocol: 'ssh', hostId: id },
+    build: async () => ({ connection: await buildHostSSHConnectionConfig(host), environment }),
+  };
 }
 
-async function findAssetLogin({
-  id,
-  profileId,
-}: Extract<AIGlobalHost, { source: 'zorvane' }>): Promise<HostLogin> {
+async function findAssetLogin(
+  { id, profileId }: Extract<AIGlobalHost, { source: 'zorvane' }>,
+  signal: AbortSignal,
+): Promise<Way> {
   const assetId = id.slice(zorvaneAssetHostId(profileId, '').length);
   const { asset } = await resolveZorvaneSSHAsset({ profileId, assetId });
-  const { config } = await buildZorvaneSSHConnection(profileId, asset);
-  return { connection: config, environment: {} };
+  const asking = { allowInteractiveAuthorization: true, signal };
+  return {
+    wanted: {
+      protocol: 'ssh',
+      hostId: id,
+      host: zorvaneAssetHost(profileId, asset),
+      zorvaneTarget: { profileId, asset },
+    },
+    async build() {
+      const { config } = await buildZorvaneSSHConnection(profileId, asset, undefined, asking);
+      return { connection: config, environment: {} };
+    },
+  };
 }

@@ -6,10 +6,13 @@ import { buildZorvaneSSHConnection } from './bastion/zorvane-connections.ts';
 import { buildHostTerminalConnectionConfig, restrictedShellAllowsConnection } from './connection-config.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 
-/** The session's host as it is saved now, and the way there. The signal ends an approval that the user is asked for. */
+/**
+ * The session's host as it is saved now, and the way there. The signal ends an approval that the user is asked for, and
+ * `onAsked` tells that he is.
+ */
 export async function findSessionServer(
   session: ManagedSSHSession,
-  signal?: AbortSignal,
+  asking: { signal?: AbortSignal; onAsked?: () => void } = {},
 ): Promise<{ host: Host; config: SSHConnectionConfig }> {
   const { zorvaneTarget } = session;
   if (zorvaneTarget) {
@@ -17,7 +20,7 @@ export async function findSessionServer(
     requireAllowed(zorvaneAssetHost(profileId, asset), session);
     return buildZorvaneSSHConnection(profileId, asset, session, {
       allowInteractiveAuthorization: true,
-      signal,
+      ...asking,
     });
   }
   const host = await getHost(session.hostId);

@@ -68,7 +68,10 @@ export class SessionConnector {
     try {
       await this.hangUp(before);
       const [{ host, config: saved }, { scrollback }] = await Promise.all([
-        findSessionServer(before, end.signal),
+        findSessionServer(before, {
+          signal: end.signal,
+          onAsked: () => isCurrent() && this.store.update(id, { banner: i18n.t('errors:zorvane.approve') }),
+        }),
         getTerminalPreferences(),
       ]);
       if (!isCurrent()) return;
@@ -84,7 +87,7 @@ export class SessionConnector {
       const { cols, rows, purpose, firstCommand } = session;
       const notificationPurpose = withShell ? purpose : 'sftp';
       config = { ...this.loginOf(id).applyTo(saved), cols, rows };
-      this.store.update(id, { host, way, protocol: config.protocol });
+      this.store.update(id, { host, way, protocol: config.protocol, banner: null });
       const wanted = {
         ...config,
         notificationLabel: host.name.trim() || host.address,

@@ -12,6 +12,7 @@ import {
 } from '#hosts/assistant-hosts/load-mention-targets.ts';
 import { type Bastion, installBastions } from '#hosts/bastion.ts';
 import { findAssistantLogin } from '#session/assistant-login.ts';
+import { unknownAssets } from '#session/bastion/instance-assets.ts';
 import { loadGlobalAIContext } from './global-ai-context.ts';
 
 let data: TestDatabase;
@@ -21,6 +22,8 @@ beforeAll(async () => {
   await i18n.changeLanguage('en-US');
 });
 afterAll(() => data.remove());
+
+const never = new AbortController().signal;
 
 const add = (name: string, more: Partial<HostInput> = {}) =>
   saveHost({ name, address: '127.0.0.1', port: 22, authMode: 'manual', username: 'root', ...more });
@@ -60,14 +63,16 @@ test('the assistant gets a list of every SSH host, and their logins one by one',
   const listed = JSON.stringify([globalHosts, targets]);
   expect(listed).not.toMatch(/"pw"|planted-token/);
   const told = globalHosts.find(({ id }) => id === web.id) as AIGlobalHost;
-  expect(await findAssistantLogin(told)).toMatchObject({
+  expect(await findAssistantLogin(told, never)).toMatchObject({
     connection: { host: '127.0.0.1', password: 'pw', cols: 92, rows: 28 },
     environment: { API_TOKEN: 'planted-token' },
   });
-  await expect(findAssistantLogin(withoutWay as AIGlobalHost)).rejects.toThrow('jump host does not exist');
+  await expect(findAssistantLogin(withoutWay as AIGlobalHost, never)).rejects.toThrow(
+    'jump host does not exist',
+  );
   // What the user allows there is meant for the server that he was told of.
   await saveHost({ ...web, port: 2222 });
-  await expect(findAssistantLogin(told)).rejects.toThrow('another server');
+  await expect(findAssistantLogin(told, never)).rejects.toThrow('another server');
 });
 
 test('assets of an instance join them, and its failure only adds a warning', async () => {
@@ -90,7 +95,9 @@ test('assets of an instance join them, and its failure only adds a warning', asy
     label: 'Office',
     port: 2022,
     isConnected: true,
+    known: () => ({ ...unknownAssets, nodes: [folder, empty, asset('loose')] }),
     loadAssets: async () => [folder, empty, asset('loose')],
+    openSession: () => '',
     assetHost: ({ id, title }) => ({ id: `zorvane:p:${id}`, name: title }) as Host,
   } as Bastion;
 
@@ -107,7 +114,11 @@ test('assets of an instance join them, and its failure only adds a warning', asy
     searchText: 'Folder 127.0.2.1 ops',
   });
 
-  const failing = { ...bastion, loadAssets: () => Promise.reject(new Error('down')) };
+  const failing = {
+    ...bastion,
+    known: () => ({ ...unknownAssets, error: 'down' }),
+    loadAssets: () => Promise.reject(new Error('down')),
+  };
   installBastions(async () => ({ ...failing, isConnected: false }));
   expect(await loadGlobalAIContext(false)).toMatchObject({ warnings: [] });
   expect(await loadZorvaneAIMentionTargets()).toEqual([]);

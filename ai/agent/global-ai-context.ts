@@ -1,4 +1,5 @@
 import type { AIGlobalHost } from '#contract/ssh/agent.ts';
+import { AppError } from '#core/errors/app-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { bastionMentions } from '#hosts/assistant-hosts/bastion-mention-targets.ts';
@@ -32,7 +33,11 @@ export async function loadGlobalAIContext(includeRemark: boolean): Promise<AIGlo
 async function listBastionAIHosts(includeRemark: boolean): Promise<AIGlobalHost[]> {
   const bastion = await activeBastion();
   if (!bastion?.isConnected) return [];
-  const { assets } = bastionMentions(await bastion.loadAssets(), bastion);
+  const { nodes, error } = bastion.known();
+  // No question waits for it: what it answers is there for the next one.
+  if (!nodes) void bastion.loadAssets().catch(() => {});
+  if (!nodes && error) throw AppError.fromMessage(error);
+  const { assets } = bastionMentions(nodes ?? [], bastion);
   return assets.map(({ target, asset, folderKeys }) => {
     const { groupPath, extra } = asset;
     return {

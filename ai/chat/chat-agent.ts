@@ -11,6 +11,7 @@ import {
   subscribeLocalDataChanges,
 } from '#core/local-data/local-change-events.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import { instanceAssetsState } from '#session/bastion/instance-assets.ts';
 import { type AIChatScope, conversationsOf } from './chat-scope.ts';
 
 interface ChatAgentListeners {
@@ -251,7 +252,11 @@ function relevantSettings(settings: AISettings): string {
 
 /** Counts changes: as long as none has come, no host needs to be looked at again. */
 let libraryVersion = 0;
-for (const subscribe of [subscribeLocalDataChanges, subscribeCloudSyncDataApplied]) {
+for (const subscribe of [
+  subscribeLocalDataChanges,
+  subscribeCloudSyncDataApplied,
+  instanceAssetsState.listen,
+]) {
   subscribe(() => {
     libraryVersion++;
   });

@@ -1,5 +1,6 @@
 import { Sparkles } from 'lucide-react';
 import { useCallback, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useSignInAgain } from '#hosts/use-sign-in-again.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
@@ -36,6 +37,7 @@ export function HostsScreen() {
   const { t } = useTranslation('hosts');
   const { isExpanded } = useAdaptiveLayout();
   const { source, selectSource, bastion, sections, isPartial, error, isUpdating, retry } = useHostAssets();
+  const signIn = useSignInAgain(source === 'zorvane' ? bastion?.id : undefined, retry);
   const storedFolds = useFoldedSections(source, bastion?.id ?? '');
   const sessions = useManagedSSHSessions();
   const [query, setQuery] = useState('');
@@ -97,7 +99,9 @@ export function HostsScreen() {
           query={query}
           onSearch={setQuery}
         />
-        {sections && (error || isUpdating) && <AssetStatus isUpdating={isUpdating} onRetry={retry} />}
+        {sections && (error || isUpdating) && (
+          <AssetStatus isUpdating={isUpdating} onRetry={retry} onSignIn={signIn} />
+        )}
       </div>
       {content()}
     </PageScroll>
@@ -117,8 +121,8 @@ export function HostsScreen() {
         <EmptyState
           title={t(texts.errorTitle)}
           description={error}
-          actionLabel={t('actions.reload')}
-          onAction={retry}
+          actionLabel={t(signIn ? 'status.signIn' : 'actions.reload')}
+          onAction={signIn ?? retry}
         />
       );
     }

@@ -1,18 +1,10 @@
-import { useMemo, useRef, useState } from 'react';
-import type { BastionAssetNode } from '#contract/ssh/bastion.ts';
-import { translateError } from '#core/errors/translate-error.ts';
+import { useMemo, useState, useSyncExternalStore } from 'react';
 import { activeBastion, type Bastion } from '#hosts/bastion.ts';
+import { instanceAssetsState } from '#session/bastion/instance-assets.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';
 import type { HostAssets } from './asset-source.ts';
 import { buildRemoteHostListSections } from './bastion-sections.ts';
-
-interface LoadedAssets {
-  bastion: Bastion;
-  nodes: BastionAssetNode[] | null;
-  error: string | null;
-  isUpdating: boolean;
-}
 
 export interface BastionAssets extends HostAssets {
   /** Undefined until the settings have been read; null without an instance. */
@@ -22,30 +14,17 @@ export interface BastionAssets extends HostAssets {
 /** The assets of the active instance. They load ahead, and again whenever their list comes to the front. */
 export function useBastionAssets(isShown: boolean): BastionAssets {
   const { t } = useTranslation('hosts');
-  const [loaded, setLoaded] = useState<LoadedAssets | null>();
-  const newestLoad = useRef(0);
-
+  const [bastion, setBastion] = useState<Bastion | null>();
   const load = async () => {
-    const number = ++newestLoad.current;
-    const bastion = await activeBastion().catch(() => null);
-    if (number !== newestLoad.current) return;
-    const last = loaded?.bastion.id === bastion?.id ? loaded : null;
-    if (!bastion || (last?.nodes && !isShown)) {
-      setLoaded(bastion && last ? { ...last, bastion } : null);
-      return;
-    }
-    const nodes = last?.nodes ?? null;
-    setLoaded({ bastion, nodes, error: null, isUpdating: true });
-    const answer = await bastion.loadAssets().then(
-      (fresh) => ({ nodes: fresh, error: null }),
-      (error) => ({ nodes, error: translateError(error) }),
-    );
-    if (number === newestLoad.current) setLoaded({ bastion, ...answer, isUpdating: false });
+    const active = await activeBastion().catch(() => null);
+    setBastion(active);
+    // How it goes stands in what is known of it.
+    if (active && (isShown || !active.known().nodes)) await active.loadAssets().catch(() => {});
   };
   useFocusEffect(() => void load());
+  useSyncExternalStore(instanceAssetsState.listen, instanceAssetsState.get);
+  const { nodes, error, isUpdating } = bastion?.known() ?? {};
 
-  const bastion = loaded?.bastion;
-  const nodes = loaded?.nodes;
   const sections = useMemo(
     () =>
       bastion && nodes
@@ -57,11 +36,11 @@ export function useBastionAssets(isShown: boolean): BastionAssets {
     [bastion, nodes, t],
   );
   return {
-    bastion: loaded === null ? null : loaded?.bastion,
+    bastion,
     sections,
     isPartial: false,
-    error: loaded?.error ?? null,
-    isUpdating: loaded?.isUpdating ?? false,
+    error: error ?? null,
+    isUpdating: isUpdating ?? false,
     retry: () => void load(),
   };
 }

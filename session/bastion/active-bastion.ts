@@ -1,4 +1,5 @@
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
+import { instanceAssetsState, unknownAssets } from './instance-assets.ts';
 import { zorvaneAssetHost } from './zorvane-asset-host.ts';
 import { loadZorvaneSSHAssets } from './zorvane-assets.host.ts';
 import type { ZorvaneAsset } from './zorvane-assets.ts';
@@ -21,6 +22,7 @@ export const activeBastionFinder = (openSession: OpenAssetSession) => async () =
     label: getZorvaneProfileLabel(profile),
     port: profile.sshPort,
     isConnected: profile.isConnected,
+    known: () => instanceAssetsState.get()[id] ?? unknownAssets,
     loadAssets: () => loadZorvaneSSHAssets(id),
     assetHost: (asset: ZorvaneAsset) => zorvaneAssetHost(id, asset),
     openSession: (asset: ZorvaneAsset, options: { purpose: SessionPurpose }) =>

@@ -4,26 +4,43 @@ import { requestZorvaneJSON } from './request-zorvane-json.ts';
 import { requireZorvaneProfile } from './stored-zorvane-settings.ts';
 import {
   authorizeInBrowser,
-  runZorvaneAuthorization,
+  newAuthorization,
   type ZorvaneAuthorizationRequest,
 } from './zorvane-authorizations.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
 
-/** Has the user approve the access where the instance wants that. Rejects when they don't, or when the signal fires. */
+/** Milliseconds. Terminals that lose their line together come back together, and share one page. */
+const timeToJoin = 10_000;
+
+/** By instance, the approval that its user was asked for last. */
+const asked = new Map<string, { at: number; approved: Promise<void>; signal: AbortSignal | undefined }>();
+
+/**
+ * Has the user approve the access where the instance wants that; `onAsked`: he has to. Rejects when he doesn't, or when the
+ * signal fires. A page that he has left open holds up no other one.
+ */
 export async function authorizeZorvaneAsset(
   profileId: string,
   assetId: string,
   protocol: 'ssh',
-  signal?: AbortSignal,
+  asking: { signal?: AbortSignal | undefined; onAsked?: (() => void) | undefined } = {},
 ): Promise<void> {
   const profile = await requireZorvaneProfile(profileId);
   const status = await requestZorvaneJSON(profile, 'GET /api/portal/access-authorizations/status');
   if (!status?.required || status.authorized) return;
-  await runZorvaneAuthorization((request) => {
-    // Given up while another approval was open.
-    if (signal?.aborted) throw new AppError('errors:zorvane.authCancelled');
-    return approve(profile, assetId, protocol, request, signal);
-  });
+  const { signal, onAsked } = asking;
+  onAsked?.();
+  const last = asked.get(profile.id);
+  if (last && Date.now() - last.at < timeToJoin)
+    return last.approved.catch((error) => {
+      if (!last.signal?.aborted) throw error;
+      return authorizeZorvaneAsset(profileId, assetId, protocol, asking);
+    });
+  const approved = approve(profile, assetId, protocol, newAuthorization(), signal);
+  asked.set(profile.id, { at: Date.now(), approved, signal });
+  const forget = () => asked.get(profile.id)?.approved === approved && asked.delete(profile.id);
+  approved.then(forget, forget);
+  return approved;
 }
 
 async function approve(

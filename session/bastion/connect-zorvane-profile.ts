@@ -7,7 +7,7 @@ import { requestZorvaneJSON } from './request-zorvane-json.ts';
 import { saveZorvaneProfile } from './save-zorvane-profile.ts';
 import {
   authorizeInBrowser,
-  runZorvaneAuthorization,
+  newAuthorization,
   type ZorvaneAuthorizationRequest,
 } from './zorvane-authorizations.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
@@ -20,7 +20,7 @@ export const connectZorvaneProfile = (
   edited: ZorvaneProfile,
   opened: ZorvaneProfile | null = null,
   signal?: AbortSignal,
-): Promise<void> => runZorvaneAuthorization((request) => provision(edited, opened, request, signal));
+): Promise<void> => provision(edited, opened, newAuthorization(), signal);
 
 /** For a connected instance whose address is still the same. Another private key is registered there first. */
 export async function saveConnectedZorvaneProfile(

@@ -1,6 +1,8 @@
 import type { BastionAccess, BastionAnswers, BastionBodies } from '#contract/ssh/bastion.ts';
 import { AppError } from '#core/errors/app-error.ts';
+import { errorField } from '#core/errors/error-fields.ts';
 import { platform } from '#platform/platform.ts';
+import { tellOfInstance } from './instance-assets.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
 
 interface RequestParts<Request> {
@@ -18,12 +20,13 @@ export async function requestZorvaneJSON<Request extends keyof BastionAnswers>(
   const module = platform().modules.find('VelmoraSSH');
   if (!module?.zorvaneRequest) throw new AppError('errors:zorvane.nativeRequestMissing');
   const [method, path] = request.split(' ') as ['GET' | 'POST', string];
-  const answer = await module.zorvaneRequest(
-    accessOf(profile),
-    method,
-    path + query,
-    body ? JSON.stringify(body) : '',
-  );
+  const answer = await module
+    .zorvaneRequest(accessOf(profile), method, path + query, body ? JSON.stringify(body) : '')
+    .catch((error) => {
+      if (errorField(error, 'status') === '401') tellOfInstance(profile.id, { wantsSignIn: true });
+      throw error;
+    });
+  tellOfInstance(profile.id, { wantsSignIn: false });
   if (!answer.trim()) return null;
   try {
     return JSON.parse(answer);

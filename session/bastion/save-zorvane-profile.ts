@@ -1,6 +1,7 @@
 import { requireCredential } from '#core/credentials/credential-records.ts';
 import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { mergeEdit } from '#core/local-data/merge-edit.ts';
+import { chooseInstanceHere } from './stored-zorvane-settings.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
 import { updateZorvaneSettings } from './zorvane-settings-record.ts';
 
@@ -20,4 +21,5 @@ export async function saveZorvaneProfile(
       profiles: stored ? profiles.map((other) => (other === stored ? saved : other)) : [...profiles, saved],
     };
   });
+  if (isActive) await chooseInstanceHere(profile.id);
 }

@@ -1,27 +1,50 @@
 import type { BastionAssetFacts, BastionAssetNode } from '#contract/ssh/bastion.ts';
 import { AppError } from '#core/errors/app-error.ts';
+import { translateError } from '#core/errors/translate-error.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { readList, readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
+import { instanceAssetsState, tellOfInstance } from './instance-assets.ts';
 import { requestZorvaneJSON } from './request-zorvane-json.ts';
 import { requireZorvaneProfile } from './stored-zorvane-settings.ts';
 import type { ZorvaneAsset } from './zorvane-assets.ts';
 
-/** The instance's tree, without empty folders and with SSH assets only. A blank id stands for the active instance. */
-export async function loadZorvaneSSHAssets(profileId: string, keyword = ''): Promise<BastionAssetNode[]> {
-  const profile = await requireZorvaneProfile(profileId);
-  const query = `?protocol=ssh&keyword=${encodeURIComponent(keyword.trim())}`;
-  const answer = (await requestZorvaneJSON(profile, 'GET /api/portal/assets/tree', { query })) ?? [];
-  if (!Array.isArray(answer)) throw new AppError('errors:zorvane.invalidAssets');
-  return readNodes(answer).flatMap(keepSSHAssets);
+const running = new Map<string, Promise<BastionAssetNode[]>>();
+
+/**
+ * Asks the instance for its tree, without empty folders and with SSH assets only: once for all who want it at the same time.
+ * What comes of it also stands in `instanceAssetsState`.
+ */
+export function loadZorvaneSSHAssets(profileId: string): Promise<BastionAssetNode[]> {
+  const load = running.get(profileId) ?? ask(profileId).finally(() => running.delete(profileId));
+  running.set(profileId, load);
+  return load;
 }
 
-/** For a screen that has kept only the ids. */
+async function ask(profileId: string): Promise<BastionAssetNode[]> {
+  tellOfInstance(profileId, { isUpdating: true });
+  try {
+    const profile = await requireZorvaneProfile(profileId);
+    const query = '?protocol=ssh&keyword=';
+    const answer = (await requestZorvaneJSON(profile, 'GET /api/portal/assets/tree', { query })) ?? [];
+    if (!Array.isArray(answer)) throw new AppError('errors:zorvane.invalidAssets');
+    const nodes = readNodes(answer).flatMap(keepSSHAssets);
+    tellOfInstance(profileId, { nodes, error: null, isUpdating: false });
+    return nodes;
+  } catch (error) {
+    tellOfInstance(profileId, { error: translateError(error), isUpdating: false });
+    throw error;
+  }
+}
+
+/** For who has kept only the ids: a blank one stands for the active instance. It is asked only where it may know more. */
 export async function resolveZorvaneSSHAsset(wanted: {
   profileId: string;
   assetId: string;
 }): Promise<{ profileId: string; asset: ZorvaneAsset }> {
   const { id: profileId } = await requireZorvaneProfile(wanted.profileId);
-  const asset = findZorvaneSSHAsset(await loadZorvaneSSHAssets(profileId), wanted.assetId.trim());
+  const find = (nodes: readonly BastionAssetNode[]) => findZorvaneSSHAsset(nodes, wanted.assetId.trim());
+  const asset =
+    find(instanceAssetsState.get()[profileId]?.nodes ?? []) ?? find(await loadZorvaneSSHAssets(profileId));
   if (!asset) throw new AppError('errors:zorvane.assetMissing');
   return { profileId, asset };
 }

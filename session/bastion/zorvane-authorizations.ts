@@ -8,18 +8,10 @@ export interface ZorvaneAuthorizationRequest {
   redirectURI: string;
 }
 
-let last: Promise<unknown> = Promise.resolve();
-
-/** One after another: the browser shows a single page to the user. */
-export function runZorvaneAuthorization<Result>(
-  run: (request: ZorvaneAuthorizationRequest) => Promise<Result>,
-): Promise<Result> {
-  const running = last.then(() =>
-    run({ state: crypto.randomUUID(), redirectURI: signInBrowser().returnAddress('zorvane-authorize') }),
-  );
-  last = running.catch(() => {});
-  return running;
-}
+export const newAuthorization = (): ZorvaneAuthorizationRequest => ({
+  state: crypto.randomUUID(),
+  redirectURI: signInBrowser().returnAddress('zorvane-authorize'),
+});
 
 /** Resolves to what the instance's page has sent back with the user's approval. */
 export async function authorizeInBrowser(

@@ -113,7 +113,7 @@ test('the lists of hosts show the active instance, and open its assets', async (
   expect(await bastion?.loadAssets()).toHaveLength(2);
   expect(bastion?.assetHost(asset)).toMatchObject({ name: 'shop', address: 'shop.test', port: 2200 });
   const host = { source: 'zorvane', profileId: 'p', id: 'zorvane:p:shop' } as AIGlobalHost;
-  expect(await findAssistantLogin(host)).toMatchObject({
+  expect(await findAssistantLogin(host, new AbortController().signal)).toMatchObject({
     connection: { hostId: 'zorvane:p:shop', username: '', zorvaneAssetId: 'shop' },
   });
   expect(bastion?.openSession(asset, { purpose: 'sftp' })).toBe('session');
@@ -123,8 +123,8 @@ test('the lists of hosts show the active instance, and open its assets', async (
 });
 
 test('the tree holds SSH assets and the folders around them', async () => {
-  const nodes = await loadZorvaneSSHAssets('p', ' web 1 ');
-  expect(instance.requests[0]?.path).toMatch(/\?protocol=ssh&keyword=web%201$/);
+  const nodes = await loadZorvaneSSHAssets('p');
+  expect(instance.requests[0]?.path).toMatch(/\?protocol=ssh&keyword=$/);
   expect(nodes).toMatchObject([
     { title: 'Europe', children: [{ title: 'Web', children: [{ key: 'shop', title: 'shop' }] }] },
     { key: 'gate', isLeaf: true },
@@ -159,7 +159,7 @@ describe('an access that wants approval', () => {
     answers[start] = { authorizeUrl: '/approve' };
   });
 
-  test('is approved on a page of the instance, one at a time', async () => {
+  test('is approved on one page of the instance for all that come together, and one left open holds up nobody else', async () => {
     const pages: string[] = [];
     visit = ({ href }) => {
       pages.push(href);
@@ -167,7 +167,16 @@ describe('an access that wants approval', () => {
     };
     await Promise.all([connect(), connect()]);
     const page = new URL('/approve', instance.access.baseUrl).href;
-    expect(pages).toEqual([page, page]);
+    expect(pages).toEqual([page]);
+
+    visit = () => 'stay';
+    const asked = vi.fn();
+    void buildZorvaneSSHConnection('p', await shop(), initialTerminalSize, { ...attended, onAsked: asked });
+    await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
+    visit = () => ({ state: stateOf(), status: 'success' });
+    await connect();
+    vi.restoreAllMocks();
   });
 
   test('that is given up makes way for the next one', async () => {

@@ -22,13 +22,15 @@ interface AuthorizationOptions {
   allowInteractiveAuthorization?: boolean;
   /** Nobody wants the connection any more. */
   signal?: AbortSignal | undefined;
+  /** Now it is for the user to go on, in the browser. */
+  onAsked?: (() => void) | undefined;
 }
 
 export async function buildZorvaneSSHConnection(
   profileId: string,
   asset: ZorvaneAsset,
   { cols, rows }: TerminalSize = initialTerminalSize,
-  { allowInteractiveAuthorization = false, signal }: AuthorizationOptions = {},
+  { allowInteractiveAuthorization = false, ...asking }: AuthorizationOptions = {},
 ): Promise<ZorvaneSSHConnection> {
   const profile = await requireZorvaneProfile(profileId);
   const credentialId = profile.credentialId.trim();
@@ -37,7 +39,7 @@ export async function buildZorvaneSSHConnection(
   const known = await getKnownHost(gateway.host, gateway.port, gateway.way);
 
   if (!managedKey && allowInteractiveAuthorization) {
-    await authorizeZorvaneAsset(profile.id, asset.id, 'ssh', signal);
+    await authorizeZorvaneAsset(profile.id, asset.id, 'ssh', asking);
   }
   const host = { ...zorvaneAssetHost(profileId, asset), ...(managedKey && { credentialId }) };
   const config: BastionConnection = {

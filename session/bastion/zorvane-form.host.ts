@@ -1,5 +1,6 @@
 import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { connectZorvaneProfile, saveConnectedZorvaneProfile } from './connect-zorvane-profile.ts';
+import { instanceAssetsState } from './instance-assets.ts';
 import { getZorvaneSettings } from './stored-zorvane-settings.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
 
@@ -29,7 +30,7 @@ export async function openZorvaneForm(id: string): Promise<OpenedZorvaneForm> {
   const known = [profile?.baseUrl, profile?.apiToken, profile?.accountUsername];
   return {
     stored: profile && { ...profile, apiToken: '' },
-    isConnected: known.every((text) => text?.trim()),
+    isConnected: known.every((text) => text?.trim()) && !instanceAssetsState.get()[id]?.wantsSignIn,
     connecting: connection?.edited.id === id ? connection.edited : null,
   };
 }
@@ -57,6 +58,12 @@ export function connectFromZorvaneForm(
   const own = { edited, ended, giveUp };
   connection = own;
   return ended;
+}
+
+/** With all that is saved of it. Resolves to false when it was given up here, or the instance is gone. */
+export async function signInAgain(id: string): Promise<boolean> {
+  const profile = await findProfile(id);
+  return profile !== null && connectFromZorvaneForm(profile, profile);
 }
 
 /** For a form that finds itself `connecting`. */

@@ -1,4 +1,4 @@
-import { getZorvaneSettings } from './stored-zorvane-settings.ts';
+import { chooseInstanceHere, getZorvaneSettings } from './stored-zorvane-settings.ts';
 import { isConnected } from './zorvane-assets.ts';
 import type { ZorvaneInstances } from './zorvane-profile.ts';
 import { updateZorvaneSettings } from './zorvane-settings-record.ts';
@@ -18,6 +18,7 @@ export async function listZorvaneInstances(): Promise<ZorvaneInstances> {
 
 export async function selectZorvaneProfile(id: string): Promise<void> {
   await updateZorvaneSettings((settings) => ({ ...settings, activeProfileId: id }));
+  await chooseInstanceHere(id);
 }
 
 /** Where the active one goes, the first of the others takes its place. */

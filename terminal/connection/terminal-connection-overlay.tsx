@@ -1,6 +1,16 @@
-import { ChevronLeft, Pencil, RefreshCw, SquareTerminal, TriangleAlert, WifiOff, X } from 'lucide-react';
+import {
+  ChevronLeft,
+  LogIn,
+  Pencil,
+  RefreshCw,
+  SquareTerminal,
+  TriangleAlert,
+  WifiOff,
+  X,
+} from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
+import { useSignInAgain } from '#hosts/use-sign-in-again.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
@@ -82,16 +92,33 @@ function ConnectingView({ session }: Pick<TerminalConnectionOverlayProps, 'sessi
 }
 
 /** Above the terminal, which may have little more than its first lines. */
-function ClosedBar({ session: { connectionError, retry } }: Pick<TerminalConnectionOverlayProps, 'session'>) {
+function ClosedBar({ session }: Pick<TerminalConnectionOverlayProps, 'session'>) {
   const { t } = useTranslation('terminal');
+  const { connectionError } = session;
   return (
     <div className={styles.bar} role="status">
       <WifiOff size={18} />
       <Text lines={3} className={styles.barText}>
         {connectionError ?? t('connection.disconnected')}
       </Text>
-      <Button size="sm" icon={RefreshCw} label={t('connection.reconnect')} onClick={retry} />
+      <ReconnectButton session={session} size="sm" />
     </div>
+  );
+}
+
+/** Behind an instance that wants a new sign-in, nothing else would help. */
+function ReconnectButton({ session, size }: { session: TerminalSessionController; size?: 'sm' }) {
+  const { t } = useTranslation('terminal');
+  const { t: hostText } = useTranslation('hosts');
+  const { managedSession, retry } = session;
+  const signIn = useSignInAgain(managedSession?.zorvaneTarget?.profileId, retry);
+  return (
+    <Button
+      {...(size && { size })}
+      icon={signIn ? LogIn : RefreshCw}
+      label={signIn ? hostText('status.signIn') : t('connection.reconnect')}
+      onClick={signIn ?? retry}
+    />
   );
 }
 
@@ -99,7 +126,7 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
   const { t } = useTranslation('terminal');
   const { t: pageText } = useTranslation('page');
   const { t: hostText } = useTranslation('hosts');
-  const { connectionState, connectionError, managedSession, retry, disconnect } = session;
+  const { connectionState, connectionError, managedSession, disconnect } = session;
   // A bastion's hosts are not the user's to edit.
   const savedHostId = managedSession?.zorvaneTarget ? undefined : managedSession?.hostId;
   const isMissing = connectionState === 'missing-host';
@@ -142,7 +169,7 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
             label={t('connection.backToHosts')}
             onClick={disconnect}
           />
-          {!isMissing && <Button icon={RefreshCw} label={t('connection.reconnect')} onClick={retry} />}
+          {!isMissing && <ReconnectButton session={session} />}
         </div>
       </div>
     </div>

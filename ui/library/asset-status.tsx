@@ -7,10 +7,12 @@ interface AssetStatusProps {
   /** The assets are being loaded once more; else that has failed. */
   isUpdating?: boolean;
   onRetry: () => void;
+  /** Where trying again can't help. */
+  onSignIn?: (() => void) | null;
 }
 
 /** Stands above a list that shows what was there before. */
-export function AssetStatus({ isUpdating = false, onRetry }: AssetStatusProps) {
+export function AssetStatus({ isUpdating = false, onRetry, onSignIn }: AssetStatusProps) {
   const { t } = useTranslation('hosts');
   if (isUpdating) {
     return (
@@ -23,8 +25,8 @@ export function AssetStatus({ isUpdating = false, onRetry }: AssetStatusProps) {
   return (
     <div className={styles.status} role="status">
       <Text className={`${styles.text} ${styles.failed}`}>{t('status.updateFailed')}</Text>
-      <button type="button" className={styles.retry} onClick={onRetry}>
-        {t('status.retry')}
+      <button type="button" className={styles.retry} onClick={onSignIn ?? onRetry}>
+        {t(onSignIn ? 'status.signIn' : 'status.retry')}
       </button>
     </div>
   );

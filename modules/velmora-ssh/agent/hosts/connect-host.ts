@@ -18,10 +18,14 @@ export class LoginRefused extends ToolFailure {}
 export class HostKeyUnknown extends ToolFailure {}
 
 /**
- * Rejects with a text for the user when there is no way in. `ask`: after a key that is unknown. The user decides about it
- * first, unless this aborts; where he doesn't trust it, the login is the same as before.
+ * Rejects with a text for the user when there is no way in. After a key that is unknown the user decides about it first,
+ * unless the signal aborts; where he doesn't trust it, the login is the same as before.
  */
-export type FindLogin = (host: AIGlobalHost, ask?: AbortSignal) => Promise<HostLogin>;
+export type FindLogin = (
+  host: AIGlobalHost,
+  signal: AbortSignal,
+  isKeyUnknown?: boolean,
+) => Promise<HostLogin>;
 
 /** Logs in without a user: a key that isn't known yet, or a question that nothing stored answers, is a failure. */
 export async function connectHost(

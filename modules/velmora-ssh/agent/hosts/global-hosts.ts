@@ -75,8 +75,8 @@ function createGlobalHost(config: AIGlobalHost, findLogin: FindLogin): AgentHost
   };
 
   async function logIn(signal: AbortSignal): Promise<HostAccess> {
-    const find = async (ask?: AbortSignal) => {
-      const found = await findLogin(config, ask).catch((error: Error) => {
+    const find = async (isKeyUnknown?: boolean) => {
+      const found = await findLogin(config, signal, isKeyUnknown).catch((error: Error) => {
         throw new ToolFailure(`This host can't be reached: ${error.message}`);
       });
       signal.throwIfAborted();
@@ -91,7 +91,7 @@ function createGlobalHost(config: AIGlobalHost, findLogin: FindLogin): AgentHost
       } catch (reason) {
         if (reason instanceof HostKeyUnknown) {
           const before = login;
-          login = await find(signal);
+          login = await find(true);
           // Jump hosts have their own keys.
           if (!isDeepStrictEqual(login, before)) continue;
         }

@@ -3,7 +3,7 @@ import { SSHAuthenticationError } from './engine-client/connect-errors.ts';
 import { loginServers, loginText } from './session-login.ts';
 
 /** Milliseconds. The first one may wait for its user, or for a server that says nothing. */
-const patience = 5000;
+const patience = 3000;
 /** Milliseconds. Not all sessions hear of a loss at once, and what is refused today may be right in a moment. */
 const memory = 5000;
 

@@ -10,12 +10,19 @@ export type ListedHost = ReachedHost & Pick<Host, 'id' | 'protocol' | 'username'
  * Whether the session is at this host as it is saved now. A live one stays where it was opened, whatever the user has
  * changed since; any other connects to where the host is by then, once its user wants it.
  */
-export function leadsToHost(session: ManagedSSHSession, host: ListedHost): boolean {
-  const { hostId, protocol, host: opened, zorvaneTarget } = session;
-  if (hostId !== host.id || protocol !== host.protocol) return false;
-  if (!opened || zorvaneTarget || isDown(session)) return true;
+export const leadsToHost = (session: ManagedSSHSession, host: ListedHost): boolean =>
+  isOfHost(session, host) && (isDown(session) || wasOpenedFor(session, host));
+
+/** For what must not take a lost session along to another server. */
+export function wasOpenedFor(session: ManagedSSHSession, host: ListedHost): boolean {
+  const { host: opened, zorvaneTarget } = session;
+  if (!isOfHost(session, host)) return false;
+  if (!opened || zorvaneTarget) return true;
   return wayTo(opened) === wayTo(host) && loginOf(opened) === loginOf(host);
 }
+
+const isOfHost = ({ hostId, protocol }: ManagedSSHSession, { id, protocol: wanted }: ListedHost) =>
+  hostId === id && protocol === wanted;
 
 const loginOf = ({ username, credentialId }: ListedHost) => username || credentialId;
 

@@ -180,14 +180,17 @@ describe.runIf(labWorksHere)('the switch of a port forward', () => {
   });
 
   test('goes off when its host has moved, as it was meant for another server', async () => {
+    await sessions.connect();
     const { id, sessionId } = await switchOn('a', Number(await sessions.lab.start('sshd.b')));
     const { hostId = '' } = manager.getSession(sessionId ?? '') ?? {};
     await sessions.addHost({ id: hostId, password: 'pw-1' });
+    await saveRule('b', hostId);
     await shows({ id, ...running });
     await sessions.lab.stop('sshd.b');
+    // One that is switched on by now is meant for the new one.
+    manager.switchRuleOn('b');
     const problem = expect.stringContaining('another server');
-    await shows({ id, sessionId: null, problem, offSince: expect.any(Number) });
-    expect(manager.getSessionsSnapshot()).toEqual([]);
+    await shows({ id, sessionId: null, problem, offSince: expect.any(Number) }, { id: 'b', ...running });
   });
 
   test('stands in the next host as it stood, and its forward has its port', async () => {

@@ -9,7 +9,7 @@ import { createObserved } from '#platform/observed.ts';
 import { zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.host.ts';
 import { getVelmoraNativeModule, listenToEngine } from './engine-client/engine.ts';
-import { leadsToHost } from './leads-to-host.ts';
+import { wasOpenedFor } from './leads-to-host.ts';
 import { hasEnded, isDown } from './managed-session.ts';
 import { portForwardConfigFromRule, portForwardSessionCanBeReleased } from './port-forward-rules.ts';
 import type { SSHSessionManager } from './session-manager.ts';
@@ -110,10 +110,10 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       .filter((each) =>
         found
           ? each.hostId === zorvaneAssetHostId(found.profileId, found.asset.id)
-          : host && leadsToHost(each, host),
+          : host && wasOpenedFor(each, host),
       )
       .sort((one, other) => other.updatedAt - one.updatedAt);
-    if (session && isDown(session)) void manager.retry(session.id, { followsHost: true });
+    if (session && isDown(session)) void manager.retry(session.id);
     const options = { purpose: 'port-forward' } as const;
     const open = () =>
       found

@@ -6,7 +6,7 @@ import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { switchRuleOn } from './commands/port-forward-commands.host.ts';
 import { closeSession, hasSavedPassword, openSession } from './commands/session-commands.host.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
-import { endAllSessions, hostSessions } from './host-sessions.ts';
+import { hostSessions } from './host-sessions.ts';
 import { keepRunning } from './keep-running.ts';
 import { questionOf } from './managed-session.ts';
 import { portForwardsState, sessionsState } from './session-states.ts';
@@ -21,10 +21,9 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
 
   test('end with the passwords typed for them when no page comes any more', async () => {
     const { id: hostId } = await sessions.addHost();
-    const open = () => hostSessions.begin('s', { hostId, purpose: 'terminal', protocol: 'ssh' });
     const shows = (record: object) =>
       vi.waitFor(() => expect(sessionsState.get()).toMatchObject([record]), 10_000);
-    open();
+    hostSessions.begin('s', { hostId, purpose: 'terminal', protocol: 'ssh' });
     await shows({ pendingHostKey: expect.anything() });
     const asked = () => {
       const session = hostSessions.getSession('s');
@@ -37,9 +36,9 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     await shows({ status: 'connected' });
 
     await sessions.pagesStayAway();
-    expect(sessionsState.get()).toEqual([]);
-    // The page of that time comes after all.
-    open();
+    const error = 'Nobody opened Velmora for 4 days.';
+    expect(sessionsState.get()).toMatchObject([{ status: 'failed', error, pendingAuthentication: null }]);
+    await hostSessions.resume('s');
     await shows({ status: 'failed', pendingAuthentication: { type: 'password', retry: false } });
   });
 
@@ -58,7 +57,7 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     const open = (id: string) => openSession(id, { hostId, purpose: 'terminal', protocol: 'ssh' });
     const statuses = () =>
       Object.fromEntries(hostSessions.getSessionsSnapshot().map(({ id, status }) => [id, status]));
-    await endAllSessions();
+    await hostSessions.destroy('s');
     const end = await keepRunning(async () => {});
     await Promise.all(['one', 'two', 'closed'].map(open));
     const areConnected = { one: 'connected', two: 'connected' };
@@ -69,8 +68,7 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     await vi.waitFor(async () => expect(await shown()).toContain('before'), 10_000);
     await closeSession('closed');
     await end();
-    await endAllSessions();
-    expect(statuses()).toEqual({});
+    for (const id of Object.keys(statuses())) await hostSessions.destroy(id);
 
     const endNext = await keepRunning(async () => {});
     expect(statuses()).toEqual({ one: 'disconnected', two: 'disconnected' });
@@ -82,7 +80,7 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     const forward = () => portForwardsState.get()[0];
     await vi.waitFor(() => expect(forward()?.runtime?.status).toBe('running'), 10_000);
     await sessions.pagesStayAway();
-    expect(statuses()).toEqual({});
+    expect(statuses()).toEqual({ one: 'failed', two: 'failed' });
     const problem = 'Nobody opened Velmora for 4 days.';
     expect(forward()).toMatchObject({ problem, offSince: expect.any(Number), isTold: false });
     await endNext();

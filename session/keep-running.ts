@@ -23,8 +23,8 @@ export const untilKept = async (): Promise<void> => {
 
 /** Milliseconds. The phone may have put the page to sleep that shows the files. */
 const timeToShowFiles = 3_600_000;
-/** Milliseconds. Long texts of many terminals are not worth a slow end. */
-const timeToDraw = 2000;
+/** Milliseconds. The host has five seconds to end, and its servers want some of them. */
+const timeToDraw = 3000;
 
 /**
  * Goes on with what ran when the last host ended, and writes down what runs from now on. To be called once, ahead of any

@@ -8,13 +8,12 @@ import { tellEnds } from './tell-ends.ts';
 /** Draws nothing. Does a page's part in all transfers, whichever page has begun them and whatever this one shows. */
 export function TransferNews() {
   useEffect(() => {
-    const begin = () => void beginReading().catch(reportError);
     const look = () => {
       void copyPickedFiles();
       tellEnds();
     };
+    const begin = () => void beginReading().then(look, reportError);
     begin();
-    look();
     const unlisteners = [pageBeginnings.listen(begin), sshSessionManager.subscribeTransferStore(look)];
     return () => {
       for (const unlisten of unlisteners) unlisten();

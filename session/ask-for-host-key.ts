@@ -23,14 +23,11 @@ async function ask(wanted: Omit<WantedSession, 'purpose'>, signal: AbortSignal):
     else if (session?.status !== 'connecting' || assistantHostKey.get()) decided.resolve();
   };
   hostSessions.begin(id, { ...wanted, purpose: 'sftp' });
-  // A new page would end it soon.
-  const release = hostSessions.acquireSFTPWorkLease(id);
   const unlisten = hostSessions.subscribeStore(look);
   signal.addEventListener('abort', () => decided.resolve(), { once: true });
   look();
   await decided.promise;
   unlisten();
-  release();
   assistantHostKey.set(null);
   await hostSessions.destroy(id);
 }

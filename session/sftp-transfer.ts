@@ -1,16 +1,6 @@
 import type { ManagedSSHSession } from './managed-session.ts';
 
-/** A file that the user has picked to send. */
-export interface PickedUpload {
-  readonly id: string;
-  readonly remotePath: string;
-  /** For display. */
-  readonly name: string;
-  /** Bytes. */
-  readonly size: number;
-  /** No other file had its name. One that has come since is left alone. */
-  readonly isNew: boolean;
-}
+export type PickedUpload = Pick<SFTPTransfer, 'id' | 'remotePath' | 'name' | 'total' | 'isNew'>;
 
 /** Into the user's folder for downloads. */
 export type WantedDownload = Pick<SFTPTransfer, 'id' | 'remotePath' | 'localPath' | 'name' | 'browser'>;
@@ -43,7 +33,7 @@ export interface SFTPTransfer {
    */
   readonly localPath: string;
   readonly remotePath: string;
-  /** Of an upload: see `PickedUpload`. */
+  /** No other file had the upload's name. One that has come since is left alone. */
   readonly isNew?: boolean;
   /** The browser on another machine that wants the download, too. */
   readonly browser?: string;
@@ -65,13 +55,9 @@ export const isActiveSFTPTransfer = ({ status }: SFTPTransfer): boolean =>
 /** As the next host goes on with them. */
 export const leftTransfers = (list: readonly SFTPTransfer[]): SFTPTransfer[] =>
   list
+    .toReversed()
     .filter(({ status }) => status !== 'cancelling')
-    .map((transfer) => ({
-      ...transfer,
-      transferred: 0,
-      status: transfer.status === 'running' ? 'queued' : transfer.status,
-    }))
-    .reverse();
+    .map((each) => ({ ...each, transferred: 0, status: each.status === 'running' ? 'queued' : each.status }));
 
 /** `list` as the host gives it. What has failed takes those along that waited behind it. */
 export const withThoseBehind = (list: readonly SFTPTransfer[], { id, row }: SFTPTransfer): SFTPTransfer[] =>

@@ -55,7 +55,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     id: crypto.randomUUID(),
     name,
     remotePath: `~/${name}`,
-    size: 4,
+    total: 4,
     isNew: false,
     ...changes,
   });
@@ -236,13 +236,11 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
 
   test('a session that the file browser has left ends after its work', async () => {
     const id = await openSession();
-    const release = manager.acquireSFTPWorkLease(id);
     await download(id, 'note');
     manager.releaseSFTPSessionWhenIdle(id);
-    await shows('note completed');
     expect(manager.getSession(id)).not.toBeNull();
     manager.retainSFTPSession(id);
-    release();
+    await shows('note completed');
     expect(manager.getSession(id)).not.toBeNull();
     manager.releaseSFTPSessionWhenIdle(id);
     expect(manager.getSession(id)).toBeNull();

@@ -98,10 +98,8 @@ export function createSFTPTransfers(
     let end: Partial<SFTPTransfer> | null;
     try {
       if (!(await isDownloaded(transfer)))
-        await moveFile(sessions, transfer, {
-          signal: stop.signal,
-          transferred: () => now().transferred,
-          onLost: () => now().status === 'running' && update(id, { status: 'queued' }),
+        await moveFile(sessions, now, stop.signal, () => {
+          if (now().status === 'running') update(id, { status: 'queued' });
         });
       const name = direction === 'download' ? await publishDownload(transfer) : transfer.name;
       end = { status: 'completed', name, transferred: now().total || now().transferred };
@@ -127,20 +125,19 @@ export function createSFTPTransfers(
     return { name: host.name, hostId, way, zorvaneTarget };
   }
 
-  function add(transfer: Omit<SFTPTransfer, 'transferred' | 'error'>): void {
+  function add(
+    sessionId: string,
+    wanted: Omit<SFTPTransfer, 'sessionId' | 'server' | 'transferred' | 'error'>,
+  ): void {
+    const transfer = { ...wanted, sessionId, server: serverOf(sessionId), transferred: 0, error: null };
     // A page that has got no answer asks once more.
     if (transfers.has(transfer.id)) return;
-    const { direction, remotePath, server } = transfer;
+    const wayOf = ({ direction, remotePath, server }: SFTPTransfer) =>
+      `${direction} ${server.hostId} ${remotePath}`;
     // On its way again, a file counts no longer as failed. Its old copy must not come later, over the new one.
     for (const former of newestFirst())
-      if (
-        former.status === 'failed' &&
-        former.direction === direction &&
-        former.remotePath === remotePath &&
-        former.server.hostId === server.hostId
-      )
-        drop(former);
-    transfers.set(transfer.id, { ...transfer, transferred: 0, error: null });
+      if (former.status === 'failed' && wayOf(former) === wayOf(transfer)) drop(former);
+    transfers.set(transfer.id, transfer);
   }
 
   /** In a row of their own: what had failed before them no longer counts. */
@@ -197,27 +194,15 @@ export function createSFTPTransfers(
 
     /** The page copies each file to where the list says. They go in their order. */
     startSFTPUploads(sessionId: string, picked: readonly PickedUpload[]): void {
-      const server = serverOf(sessionId);
-      const row = createVelmoraId();
+      const common = { row: createVelmoraId(), direction: 'upload', status: 'reading' } as const;
       // The list has the newest on top: the first to go is to stand there.
-      for (const { size: total, ...upload } of picked.toReversed()) {
-        const localPath = placeForCopy(upload.name);
-        add({ ...upload, row, sessionId, server, direction: 'upload', localPath, total, status: 'reading' });
-      }
+      for (const each of picked.toReversed())
+        add(sessionId, { ...each, ...common, localPath: placeForCopy(each.name) });
       goOn();
     },
 
     startSFTPDownload(sessionId: string, wanted: WantedDownload): void {
-      const server = serverOf(sessionId);
-      add({
-        ...wanted,
-        row: wanted.id,
-        sessionId,
-        server,
-        direction: 'download',
-        total: 0,
-        status: 'queued',
-      });
+      add(sessionId, { ...wanted, row: wanted.id, direction: 'download', status: 'queued', total: 0 });
       goOn();
     },
 
@@ -256,13 +241,13 @@ export function createSFTPTransfers(
       }
       update(id, { status: 'cancelling' });
       stop.abort();
-      try {
-        await getVelmoraNativeModule().cancelSFTPTransfer(id);
-        return true;
-      } catch (error) {
-        if (transfers.get(id)?.status === 'cancelling') update(id, { status: transfer.status });
-        throw error;
-      }
+      await getVelmoraNativeModule()
+        .cancelSFTPTransfer(id)
+        .catch((error) => {
+          update(id, { status: transfer.status });
+          throw error;
+        });
+      return true;
     },
 
     /** Their user knows how they have ended. */

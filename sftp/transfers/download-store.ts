@@ -3,7 +3,9 @@ import { safeLocalName } from '#contract/safe-local-name.ts';
 import type { PublishedUri } from '#contract/velmora-files.ts';
 import { velmoraFiles } from '#core/private-storage.ts';
 import { createSignal } from '#core/signal.ts';
+import { readPageMark } from '#platform/page/page-meta.ts';
 import { platform } from '#platform/platform.ts';
+import type { SFTPTransfer } from '#session/sftp-transfer.ts';
 import { freeName } from '#sftp/entries/remote-names.ts';
 
 /** A download under way. It gets its place among the user's files when it is complete. */
@@ -45,6 +47,20 @@ export async function listDownloadedFiles(): Promise<DownloadedFile[]> {
   return [...own, ...published].sort(
     (one, other) => other.modificationTime - one.modificationTime || one.name.localeCompare(other.name),
   );
+}
+
+/** This one, when it runs on another machine than the app: its user wants what he downloads there, too. */
+export const browserToSaveIn = (): Pick<SFTPTransfer, 'browser'> =>
+  platform().distantMachine === null ? {} : { browser: readPageMark().browser };
+
+/** To where the browser keeps its downloads. */
+export async function saveInBrowser(name: string): Promise<void> {
+  const file = (await velmoraFiles().listDownloads()).find((each) => each.name === name);
+  if (!file) return;
+  const link = document.createElement('a');
+  link.href = platform().files.pageAddress(file.uri);
+  link.download = name;
+  link.click();
 }
 
 export async function openDownloadedFile(uri: string): Promise<void> {

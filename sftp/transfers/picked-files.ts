@@ -10,74 +10,52 @@ const pieceSize = 1_048_576;
 const piecesAtOnce = 4;
 
 /** What the user has picked for an upload, by its id, until it has arrived. */
-const held = new Map<string, PickedFile>();
+export const pickedFiles = new Map<string, PickedFile>();
 /** The places of copies that were begun. */
 const begun = new Set<string>();
 let isCopying = false;
 
-export function holdPickedFile(id: string, file: PickedFile): void {
-  held.set(id, file);
-}
-
-/** The host begins with this page. */
-export const beginReading = (): Promise<void> => sshSessionManager.beginReading([...held.keys()]);
-
-/** Copies to the host what the list of transfers wants, in its order. How far it is stands there. */
+/** To the host, as the list of transfers wants them, whatever the page shows. How far it is stands there. */
 export async function copyPickedFiles(): Promise<void> {
-  for (const { id, status } of sshSessionManager.getTransfersSnapshot())
-    if (status === 'completed') held.delete(id);
-  if (isCopying || !nextCopy()) return;
+  const list = sshSessionManager.getTransfersSnapshot;
+  for (const { id, status } of list()) if (status === 'completed') pickedFiles.delete(id);
+  const findNext = () => {
+    const unread = list().filter((each) => each.status === 'reading' && pickedFiles.has(each.id));
+    const waiting = unread.filter(({ localPath }) => !begun.has(localPath));
+    // What was picked first goes first.
+    return waiting.find(({ row }) => row === waiting.at(-1)?.row);
+  };
+  if (isCopying || !findNext()) return;
   isCopying = true;
   const stopAsking = askBeforeLeaving();
-  const pieces = piecesToCopy();
-  await Promise.all(Array.from({ length: piecesAtOnce }, () => copyPieces(pieces)));
+  for (let next = findNext(); next; next = findNext()) await copy(next.id, next.localPath);
   stopAsking();
   isCopying = false;
-  // More may have been picked meanwhile.
-  void copyPickedFiles();
 }
 
-interface Copy {
-  id: string;
-  file: PickedFile;
-  localPath: string;
-  /** Bytes. */
-  copied: number;
-  isWanted: boolean;
-}
-
-function nextCopy(): Copy | undefined {
-  const wanted = sshSessionManager.getTransfersSnapshot().flatMap(({ id, row, status, localPath }) => {
-    const file = held.get(id);
-    return file && status === 'reading' && !begun.has(localPath) ? [{ id, row, file, localPath }] : [];
-  });
-  const next = wanted.find(({ row }) => row === wanted.at(-1)?.row);
-  return next && { ...next, copied: 0, isWanted: true };
-}
-
-function* piecesToCopy() {
-  for (let copy = nextCopy(); copy; copy = nextCopy()) {
-    begun.add(copy.localPath);
+async function copy(id: string, localPath: string): Promise<void> {
+  const file = pickedFiles.get(id);
+  begun.add(localPath);
+  if (!file) return;
+  let [position, copied, isWanted] = [0, 0, true];
+  const copyPieces = async () => {
     // An empty file is one piece, too.
-    for (let start = 0; copy.isWanted && (start === 0 || start < copy.file.size); start += pieceSize)
-      yield { copy, start };
-  }
-}
-
-async function copyPieces(pieces: ReturnType<typeof piecesToCopy>): Promise<void> {
-  for (const { copy, start } of pieces) {
-    const { id, file, localPath } = copy;
-    try {
+    while (isWanted && (position === 0 || position < file.size)) {
+      const start = position;
+      position += pieceSize;
       const piece = await file.read(start, Math.min(start + pieceSize, file.size));
       await platform().files.writePiece(localPath, start, piece);
-      copy.copied += piece.length;
-      copy.isWanted &&= await sshSessionManager.tellRead(id, copy.copied, file.size);
-    } catch (error) {
-      copy.isWanted = false;
-      // The next host, or this one once it is back, wants the file anew.
-      if ((error as Error).message === failureWords.connectionClosed) continue;
-      held.delete(id);
-      sshSessionManager.failReading(id, translateError(error)).catch(() => {});
+      copied += piece.length;
+      if (!(await sshSessionManager.tellRead(id, copied, file.size))) isWanted = false;
     }
+  };
+  try {
+    await Promise.all(Array.from({ length: piecesAtOnce }, copyPieces));
+  } catch (error) {
+    isWanted = false;
+    // The next host, or this one once it is back, wants the file anew.
+    if ((error as Error).message === failureWords.connectionClosed) return;
+    pickedFiles.delete(id);
+    await sshSessionManager.failReading(id, translateError(error)).catch(() => {});
   }
 }

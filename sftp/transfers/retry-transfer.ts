@@ -5,9 +5,9 @@ import { sshSessionManager } from '#session/sessions.ts';
 import { type SFTPTransfer, withThoseBehind } from '#session/sftp-transfer.ts';
 import { remoteParent, shownName } from '#sftp/entries/remote-names.ts';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
-import { nameSome } from './name-some.ts';
-import { holdPickedFile } from './picked-files.ts';
-import { browserToSaveIn } from './save-in-browser.ts';
+import { browserToSaveIn } from './download-store.ts';
+import { pickedFiles } from './picked-files.ts';
+import { nameSome } from './tell-ends.ts';
 import { settleNames } from './upload-files.ts';
 
 /** Takes those along that waited behind it. Over this session, which is connected. */
@@ -18,10 +18,11 @@ export async function retryTransfer(sessionId: string, transfer: SFTPTransfer): 
   const wanted = withThoseBehind(sshSessionManager.getTransfersSnapshot(), transfer);
   const unread = wanted.filter(({ localPath }) => !localPath);
   const files = unread.length > 0 ? await pickAgain(unread) : new Map<string, PickedFile>();
+  if (files.size === 0 && unread.length > 0) return;
   const uploads = wanted.filter((each) => each.localPath || files.has(each.id));
-  const settled = uploads.length > 0 && (await settleNames(sessionId, remoteParent(remotePath), uploads));
+  const settled = await settleNames(sessionId, remoteParent(remotePath), uploads);
   if (!settled) return;
-  for (const each of files) holdPickedFile(...each);
+  for (const each of files) pickedFiles.set(...each);
   await sshSessionManager.retryTransfers(
     sessionId,
     settled.map(({ id, isNew }) => ({ id, isNew })),
@@ -46,20 +47,16 @@ async function pickAgain(unread: readonly SFTPTransfer[]): Promise<Map<string, P
     }
   const [first] = unread;
   const [other] = left;
-  if (first && other && !found.has(first.id) && (await askToTake(other, first))) found.set(first.id, other);
-  return found;
+  if (!first || !other || found.has(first.id)) return found;
+  const names = { picked: shownName(other.name), name: shownName(first.name) };
+  const isMeant = await confirmAction({
+    title: i18n.t('sftp:transfer.otherFile'),
+    message: i18n.t('sftp:transfer.otherFileDescription', names),
+    confirmLabel: i18n.t('sftp:transfer.upload'),
+    isDestructive: false,
+  });
+  return isMeant ? found.set(first.id, other) : found;
 }
 
 const hasSameName = (file: PickedFile, { name }: SFTPTransfer) => file.name === name;
 const hasSameSize = ({ size }: PickedFile, { total }: SFTPTransfer) => size === total;
-
-const askToTake = (file: PickedFile, { name }: SFTPTransfer): Promise<boolean> =>
-  confirmAction({
-    title: i18n.t('sftp:transfer.otherFile'),
-    message: i18n.t('sftp:transfer.otherFileDescription', {
-      picked: shownName(file.name),
-      name: shownName(name),
-    }),
-    confirmLabel: i18n.t('sftp:transfer.upload'),
-    isDestructive: false,
-  });

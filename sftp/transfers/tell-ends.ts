@@ -4,11 +4,10 @@ import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { sshSessionManager } from '#session/sessions.ts';
 import type { SFTPTransfer } from '#session/sftp-transfer.ts';
+import { shownName } from '#sftp/entries/remote-names.ts';
 import { showMessage } from '#ui/alerts/show-message.ts';
 import { toast } from '#ui/controls/toast.tsx';
-import { notifySFTPDownloads } from './download-store.ts';
-import { nameSome } from './name-some.ts';
-import { browserToSaveIn, saveInBrowser } from './save-in-browser.ts';
+import { browserToSaveIn, notifySFTPDownloads, saveInBrowser } from './download-store.ts';
 
 /** By session, what loads the folder on the screen anew. */
 const shownFolders = new Map<string, () => void>();
@@ -69,18 +68,23 @@ async function handOver({ name, browser }: SFTPTransfer): Promise<void> {
 
 /** All of one row, and so for one reason. Elsewhere in the app, it must not stand in the way. */
 async function tellFailure(missing: readonly SFTPTransfer[]): Promise<void> {
-  const { sessionId = '', direction, error } = missing[0] ?? {};
-  const names = nameSome(missing);
-  const [title, text] =
-    direction === 'upload'
-      ? [i18n.t('sftp:screen.uploadFailed'), i18n.t('sftp:screen.notUploaded', { names })]
-      : [i18n.t('sftp:screen.downloadFailed'), names];
+  const { sessionId = '', direction = 'upload', error } = missing[0] ?? {};
+  const title = i18n.t(`sftp:screen.${direction}Failed`);
   // The names come first: a notice shows only the beginning.
-  const message = [text, error].join('\n');
+  const message = [nameSome(missing), error].join('\n');
   if (!shownFolders.has(sessionId)) return toast.error(title, { description: message, duration: 8000 });
   // A lost connection ends all transfers at once: one alert says so, and the list of transfers names them.
   if (isAlertOpen) return;
   isAlertOpen = true;
   await showMessage(title, message);
   isAlertOpen = false;
+}
+
+/** What follows must not stand below hundreds of names. */
+const mostNames = 5;
+
+export function nameSome(files: readonly { name: string }[]): string {
+  const names = files.slice(0, mostNames).map(({ name }) => shownName(name));
+  if (files.length > mostNames) names.push(i18n.t('sftp:transfer.more', { count: files.length - mostNames }));
+  return names.join(', ');
 }

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { reportError } from '#core/errors/report-error.ts';
 import { pageBeginnings } from '#platform/shared-state.ts';
 import { sshSessionManager } from '#session/sessions.ts';
-import { beginReading, copyPickedFiles } from './picked-files.ts';
+import { copyPickedFiles, pickedFiles } from './picked-files.ts';
 import { tellEnds } from './tell-ends.ts';
 
 /** Draws nothing. Does a page's part in all transfers, whichever page has begun them and whatever this one shows. */
@@ -12,7 +12,7 @@ export function TransferNews() {
       void copyPickedFiles();
       tellEnds();
     };
-    const begin = () => void beginReading().then(look, reportError);
+    const begin = () => void sshSessionManager.beginReading([...pickedFiles.keys()]).then(look, reportError);
     begin();
     const unlisteners = [pageBeginnings.listen(begin), sshSessionManager.subscribeTransferStore(look)];
     return () => {

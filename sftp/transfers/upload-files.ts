@@ -7,7 +7,7 @@ import { isActiveSFTPTransfer } from '#session/sftp-transfer.ts';
 import { freeName, joinRemotePath, validateRemoteName } from '#sftp/entries/remote-names.ts';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
-import { holdPickedFile } from './picked-files.ts';
+import { pickedFiles } from './picked-files.ts';
 
 /** Sends files that the user picks to a folder. From then on the host sees to them, whatever becomes of the page. */
 export async function uploadFiles(sessionId: string, directory: string): Promise<void> {
@@ -16,7 +16,7 @@ export async function uploadFiles(sessionId: string, directory: string): Promise
     const named = nameUploads(files, directory);
     const uploads = named.length > 0 && (await settleNames(sessionId, directory, named));
     if (!uploads) return;
-    for (const [index, { id }] of uploads.entries()) holdPickedFile(id, files[index] as PickedFile);
+    for (const [index, { id }] of uploads.entries()) pickedFiles.set(id, files[index] as PickedFile);
     await sshSessionManager.beginUploads(sessionId, uploads);
   } catch (error) {
     await showOperationError(i18n.t('sftp:screen.uploadFailed'), error);
@@ -31,25 +31,18 @@ export async function settleNames<Upload extends { id: string; remotePath: strin
 ): Promise<(Upload & { isNew: boolean })[] | null> {
   // The list on the screen may be old by now.
   const { entries } = await sshSessionManager.listSFTPDirectory(sessionId, directory);
+  const taken = new Set(entries.map(({ path }) => lower(path)));
   // Phones give every photo the same name, and the one before may still be on its way, over any connection.
   const hostId = sshSessionManager.getSession(sessionId)?.hostId;
-  const isComing = sshSessionManager
-    .getTransfersSnapshot()
-    .filter(
-      (other) =>
-        other.server.hostId === hostId &&
-        isActiveSFTPTransfer(other) &&
-        !uploads.some(({ id }) => id === other.id),
-    );
-  const taken = new Set(
-    [...entries.map(({ path }) => path), ...isComing.map(({ remotePath }) => remotePath)].map(lower),
-  );
-  const settled = uploads.map((upload) => ({
-    ...upload,
-    isNew: upload.isNew !== false && !taken.has(lower(upload.remotePath)),
-  }));
-  const count = uploads.filter(({ isNew }, index) => isNew !== false && !settled[index]?.isNew).length;
-  return count === 0 || (await askToOverwrite(count)) ? settled : null;
+  const own = new Set(uploads.map(({ id }) => id));
+  for (const other of sshSessionManager.getTransfersSnapshot())
+    if (other.server.hostId === hostId && isActiveSFTPTransfer(other) && !own.has(other.id))
+      taken.add(lower(other.remotePath));
+
+  const isTaken = ({ remotePath }: Upload) => taken.has(lower(remotePath));
+  const count = uploads.filter((upload) => upload.isNew !== false && isTaken(upload)).length;
+  if (count > 0 && !(await askToOverwrite(count))) return null;
+  return uploads.map((upload) => ({ ...upload, isNew: upload.isNew !== false && !isTaken(upload) }));
 }
 
 const lower = (path: string): string => path.toLocaleLowerCase();
@@ -61,7 +54,7 @@ function nameUploads(picked: readonly PickedFile[], directory: string) {
     const wanted = validateRemoteName(file.name.replace(/[/\\]/g, '_'));
     const name = freeName(wanted, (each) => names.has(lower(each)));
     names.add(lower(name));
-    return { id: createVelmoraId(), remotePath: joinRemotePath(directory, name), name, size: file.size };
+    return { id: createVelmoraId(), remotePath: joinRemotePath(directory, name), name, total: file.size };
   });
 }
 

@@ -1,7 +1,10 @@
 import type { Duplex } from 'node:stream';
 
-/** Node reads 2 MB from one connection before it looks at the next: a keystroke's echo would wait as long. */
-const most = 256 * 1024;
+/**
+ * Node reads 2 MB from one connection before it looks at the next: a keystroke's echo would wait as long, and once more
+ * for each connection that floods.
+ */
+const most = 64 * 1024;
 /** In milliseconds: of small packets, fewer bytes take as long. */
 const longest = 5;
 

@@ -18,6 +18,8 @@ const enough = 262_144;
 /** More than this comes faster than it can be drawn. Then the newest of it has to do. */
 const tooMuch = 4_194_304;
 const newest = 1_048_576;
+/** Pieces are joined up to here: to look through one long text, it would first be copied as a whole. */
+const longPiece = 16_384;
 
 export function createKeptScreen(size: TerminalSize, scrollback: number): KeptScreen {
   const modes = createTerminalModes();
@@ -48,20 +50,22 @@ export function createKeptScreen(size: TerminalSize, scrollback: number): KeptSc
 
   /** Drawing costs as much as a page needs for it, so a log that floods by is only cut. */
   function shorten() {
-    const text = since.map((each) => each.text).join('');
-    const start = isFullScreen(modes.toString()) ? 0 : startOfLines(text, scrollback + size.rows);
-    if (start > 0) beginAt(text, start);
+    const lines = isFullScreen(modes.toString()) ? null : lastLines(since, scrollback + size.rows);
+    if (lines) beginWith(lines);
     else if (!drawing) void draw();
-    else if (sinceLength > tooMuch)
-      beginAt(text, text.indexOf('\n', text.length - newest) + 1 || text.length - newest);
+    else if (sinceLength > tooMuch) {
+      const text = since.map((each) => each.text).join('');
+      const start = text.indexOf('\n', text.length - newest) + 1 || text.length - newest;
+      beginWith([{ ...size, text: text.slice(start) }]);
+    }
   }
 
   /** As if there had never been anything before it. */
-  function beginAt(text: string, start: number) {
+  function beginWith(texts: ScreenText[]) {
     drawing = null;
     drawn = { ...size, text: modes.toString() };
-    since = [{ ...size, text: text.slice(start) }];
-    sinceLength = text.length - start;
+    since = texts;
+    sinceLength = texts.reduce((sum, { text }) => sum + text.length, 0);
     limit = Math.max(enough, 2 * sinceLength);
   }
 
@@ -69,7 +73,7 @@ export function createKeptScreen(size: TerminalSize, scrollback: number): KeptSc
     add(text) {
       modes.follow(text);
       const last = since.at(-1);
-      if (last) last.text += text;
+      if (last && last.text.length < longPiece) last.text += text;
       else since.push({ ...size, text });
       sinceLength += text.length;
       if (sinceLength > limit) shorten();
@@ -86,9 +90,16 @@ export function createKeptScreen(size: TerminalSize, scrollback: number): KeptSc
   };
 }
 
-/** Where the last lines of a text begin; 0 when it has fewer. */
-function startOfLines(text: string, count: number): number {
-  let end = text.length;
-  for (let line = 0; line <= count && end > 0; line++) end = text.lastIndexOf('\n', end - 1);
-  return end + 1;
+/** Null when there are no more lines than these. */
+function lastLines(texts: ScreenText[], count: number): ScreenText[] | null {
+  let line = 0;
+  for (const [at, each] of [...texts.entries()].reverse()) {
+    const { text } = each;
+    for (let end = text.length; end > 0; ) {
+      end = text.lastIndexOf('\n', end - 1);
+      if (end >= 0 && line++ === count)
+        return [{ ...each, text: text.slice(end + 1) }, ...texts.slice(at + 1)];
+    }
+  }
+  return null;
 }

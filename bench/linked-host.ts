@@ -10,19 +10,27 @@ import { connectToHost } from '#platform/link/connect-to-host.ts';
 
 /** A host whose logic runs in this process, and a real link to it: what a page gets, without a page. */
 export async function openLinkedHost(dataFolder?: string) {
+  const host = await serveLink(dataFolder);
+  const connection = await connectToHost({ url: host.url });
+  return {
+    connection,
+    async close() {
+      connection.close();
+      await host.close();
+    },
+  };
+}
+
+export async function serveLink(dataFolder?: string) {
   const folder = dataFolder ?? (await mkdtemp(join(tmpdir(), 'velmora-bench-')));
   const core = await createHostCore({ dataFolder: folder });
   await core.logic.start();
   const link = createLinkServer(core);
   const sockets = new WebSocketServer({ host: '127.0.0.1', port: 0 }).on('connection', link.accept);
   await once(sockets, 'listening');
-  const connection = await connectToHost({
-    url: `ws://127.0.0.1:${(sockets.address() as AddressInfo).port}`,
-  });
   return {
-    connection,
+    url: `ws://127.0.0.1:${(sockets.address() as AddressInfo).port}`,
     async close() {
-      connection.close();
       await link.close();
       sockets.close();
       await core.close();

@@ -6,6 +6,7 @@ import type { Row } from './row.ts';
 const benches = {
   connection: () => import('./connection.ts'),
   terminal: () => import('./terminal.ts'),
+  'many-terminals': () => import('./many-terminals.ts'),
   'first-screen': () => import('./first-screen.ts'),
   library: () => import('./library.ts'),
   highlight: () => import('./highlight.ts'),

@@ -25,8 +25,12 @@ interface SFTPFavoritePathsProps {
 export function SFTPFavoritePaths({ visible, scope, onNavigate, onClose }: SFTPFavoritePathsProps) {
   const { t } = useTranslation('sftp');
   const { data: favorites, error } = useLibraryData(() => listSFTPFavoritePaths(scope));
-  const { saving, message, save } = useSaving();
+  const { saving, message, setMessage, save } = useSaving();
   const remove = (id: string) => save(() => deleteSFTPFavoritePath(id));
+  const close = () => {
+    setMessage(null);
+    onClose();
+  };
 
   return (
     <FormSheet
@@ -35,7 +39,7 @@ export function SFTPFavoritePaths({ visible, scope, onNavigate, onClose }: SFTPF
       message={message ?? error}
       showSaveAction={false}
       saving={saving}
-      onClose={onClose}
+      onClose={close}
     >
       {!favorites && !error && <PageLoadingState />}
       {favorites?.length === 0 && <Text className={styles.empty}>{t('favorite.empty')}</Text>}
@@ -50,7 +54,7 @@ export function SFTPFavoritePaths({ visible, scope, onNavigate, onClose }: SFTPF
                 isCode
                 accessibilityLabel={`${label}, ${path}`}
                 onPress={() => {
-                  onClose();
+                  close();
                   onNavigate(path);
                 }}
               />

@@ -72,7 +72,7 @@ function SessionChip({
   const isAsking = useAskingAssistant({ nativeSessionId: session.nativeSessionId }) && !selected;
   const chip = useRef<HTMLDivElement>(null);
   /** A longer name, that of a tmux workspace, or others that connect again may move it out of sight. */
-  const currentPlace = useIsFocused() && selected ? `${position} ${name}` : null;
+  const currentPlace = useIsFocused() && selected ? `${position} ${fullName}` : null;
   useEffect(() => {
     if (currentPlace === null) return;
     const show = () => chip.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });

@@ -23,7 +23,10 @@ import styles from './session-chips.module.css';
 /** Switches between the open terminals and closes the shown one. */
 export function SessionChips({ session, interactions }: DockToolProps) {
   const sessions = useManagedSSHSessions();
-  const active = sessions.filter((each) => each.purpose === 'terminal' && isOpen(each));
+  // The shown one stays named when it has ended.
+  const active = sessions.filter(
+    (each) => each.purpose === 'terminal' && (isOpen(each) || each.id === session.sessionId),
+  );
   return (
     <div
       className={styles.chips}

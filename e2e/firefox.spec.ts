@@ -56,6 +56,8 @@ test('the main road in Firefox @wide', async ({ app }) => {
   expect(await page.$('[type=password][autocomplete=new-password]')).not.toBeNull();
   await press(page, 'Save');
   await press(page, 'Open SSH session');
+  // Nobody has read the question before it takes answers.
+  await page.waitForSelector('[role=dialog]:not(:has([inert]))');
   await press(page, 'Trust the server fingerprint and connect');
   await expect.poll(() => shownText(page)).toContain('$');
 

@@ -1,14 +1,15 @@
-import { spawn } from 'node:child_process';
 import { createHmac, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { comeBackText, fileKeyText, keyName, markName, proofText } from '#contract/login-proof.ts';
 import { pageRequests } from '#core/page-requests.ts';
+import { runAs } from '#lab/run-as.ts';
 import { type StartedHost, startHost } from './start-host.ts';
 
 // The app's logic belongs to the first host of a process, and this test starts many.
@@ -306,21 +307,16 @@ const socket = connect({ port: ${port}, host: '127.0.0.1', allowHalfOpen: true }
 });
 // One that is closed for good refuses what comes.
 socket.on('end', () => setInterval(() => socket.write('x'), 100)).on('error', () => process.exit(7)).resume();`;
-      const other = spawn(process.execPath, ['-e', script], { uid: 65_534, cwd: '/', stdio: 'ignore' });
-      expect(await once(other, 'exit')).toEqual([7, null]);
+      expect(await once(runAs(65_534, script), 'exit')).toEqual([7, null]);
     }
 
     const many = `const { connect } = require('node:net');
 const tell = (said) => setTimeout(() => console.log(String(said)), 300);
 const open = () => connect(${port}, '127.0.0.1').on('error', () => {}).on('close', open).on('data', tell);
 for (let count = 0; count < 1500; count++) open();`;
-    const other = spawn(process.execPath, ['-e', many], {
-      uid: 65_534,
-      cwd: '/',
-      stdio: ['ignore', 'pipe', 'ignore'],
-    });
+    const other = runAs(65_534, many, ['ignore', 'pipe', 'ignore']);
     onTestFinished(() => void other.kill());
-    expect(String(await once(other.stdout, 'data'))).toContain('403');
+    expect(String(await once(other.stdout as Readable, 'data'))).toContain('403');
     for (let count = 0; count < 5; count++) expect((await ask('/')).status).toBe(200);
   },
 );

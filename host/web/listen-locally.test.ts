@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect } from 'node:net';
 import { afterEach, expect, test } from 'vitest';
+import { runAs } from '#lab/run-as.ts';
 import { listenHere } from '#modules/velmora-ssh/port-forwards/listen-here.ts';
 import { listenLocally } from './listen-locally.ts';
 
@@ -18,11 +19,7 @@ async function startOther(address: string): Promise<number> {
   const script = `const server = require('node:net').createServer(() => process.send('connected'));
 server.listen({ port: 0, host: '${address}', ipv6Only: true }, () => process.send(server.address().port));
 process.on('message', () => { server.close(); process.send('closed'); });`;
-  other = spawn(process.execPath, ['-e', script], {
-    uid: nobody,
-    cwd: '/',
-    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-  });
+  other = runAs(nobody, script, ['ignore', 'inherit', 'inherit', 'ipc']);
   return (await once(other, 'message'))[0];
 }
 

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { runAs } from '#lab/run-as.ts';
 import { isFromOtherUser } from './connection-owner.ts';
 
 const server = createServer();
@@ -27,7 +28,7 @@ async function connectAs(uid: number, options: object): Promise<Socket> {
   const { port } = server.address() as AddressInfo;
   const script = `require('node:net').connect(${JSON.stringify({ port, ...options })})`;
   const accepted = once(server, 'connection');
-  const child = spawn(process.execPath, ['-e', script], { uid, cwd: '/', stdio: 'ignore' });
+  const child = runAs(uid, script);
   const [socket] = await accepted;
   socket.on('error', () => {}).once('close', () => child.kill());
   return socket;

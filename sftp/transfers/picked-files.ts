@@ -46,7 +46,11 @@ async function copy(id: string, localPath: string): Promise<void> {
       const piece = await file.read(start, Math.min(start + pieceSize, file.size));
       await platform().files.writePiece(localPath, start, piece);
       copied += piece.length;
-      if (!(await sshSessionManager.tellRead(id, copied, file.size))) isWanted = false;
+      // Small files needn't wait for the answer. Without one, the next host wants the file anew.
+      const telling = sshSessionManager.tellRead(id, copied, file.size).catch(() => false);
+      void telling.then((isStillWanted) => {
+        isWanted &&= isStillWanted;
+      });
     }
   };
   try {

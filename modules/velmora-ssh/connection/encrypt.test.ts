@@ -1,9 +1,10 @@
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { type AddressInfo, connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createServer as createSecureServer, type TLSSocket } from 'node:tls';
+import { createServer as createSecureServer, setDefaultCACertificates, type TLSSocket } from 'node:tls';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { watchTurns } from '#lab/fuzz/longest-turn.ts';
 import { makeCertificates } from '#lab/lab-instance.ts';
@@ -14,8 +15,7 @@ const file = (name: string) => readFileSync(join(folder, name));
 
 beforeAll(async () => {
   await makeCertificates(folder);
-  // In place of the system's own list.
-  process.env.SSL_CERT_FILE = join(folder, 'ca.crt');
+  setDefaultCACertificates([file('ca.crt').toString()]);
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
@@ -37,6 +37,20 @@ async function secured(treat: (client: TLSSocket) => void) {
   const closed = new Promise((resolve) => socket.resume().on('close', resolve));
   return { stream, events, closed: closed.then(() => once(server.close(), 'close')) };
 }
+
+test('an authority that the system trusts is trusted here', () => {
+  const script = `import { getCACertificates } from 'node:tls';
+import { trustSystemAuthorities } from '#modules/velmora-ssh/connection/system-authorities.ts';
+await trustSystemAuthorities();
+console.log(getCACertificates('default').join());`;
+  // By itself, and at its start, Node would read more.
+  const env = { PATH: process.env.PATH, SSL_CERT_FILE: join(folder, 'ca.crt'), SSL_CERT_DIR: folder };
+  const trusted = execFileSync(process.execPath, ['-e', script], {
+    env,
+    encoding: 'utf8',
+  });
+  expect(trusted.replace(/\s/g, '')).toContain(file('ca.crt').toString().replace(/\s/g, ''));
+});
 
 test('a torn connection tells it once, and before it closes', async () => {
   const { stream, events, closed } = await secured(() => {});

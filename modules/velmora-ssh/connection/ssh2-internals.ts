@@ -1,4 +1,4 @@
-// What ssh2 2.0.0 has no public way for. The version is pinned; tests hold each of these.
+// What ssh2 2.0.0 has no public way for. The version is pinned; tests hold each of these, and the bench what only saves time.
 
 import { createSecretKey } from 'node:crypto';
 import { createRequire } from 'node:module';
@@ -99,13 +99,6 @@ interface KeyExchange {
 const inside = (client: Client) => client as unknown as Internals;
 
 export const serverVersion = (client: Client) => inside(client)._remoteVer ?? '';
-
-/** Sends what follows in this turn in one go. By itself, the library asks the system for each packet. */
-export function sendTogether(client: Client): void {
-  const { _sock: stream } = inside(client);
-  stream.cork();
-  process.nextTick(() => stream.uncork());
-}
 
 /** How many packets wait to be sent. Each takes hundreds of bytes here, however short it is. */
 export const waitingPackets = (client: Client) => inside(client)._sock._writableState.bufferedRequestCount;

@@ -1,6 +1,6 @@
 import { failureWords } from '#contract/failure.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
-import { openWithWindow, sendTogether, terminate } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
+import { openWithWindow, terminate } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
 import { createPacketReader, encodePacket, type Field, type Fields, readFields } from './packet.ts';
 
 /** SFTP's requests and their answers, over a channel of a connection. */
@@ -137,7 +137,6 @@ export async function openSFTPChannel(connection: Connection, waits = true): Pro
     nextId = (nextId + 1) >>> 0;
     const asked = Promise.withResolvers<Fields>();
     waiting.set(id, { ...asked, longestSilence });
-    sendTogether(client);
     channel.write(encodePacket(type, [id, ...fields]));
     return asked.promise;
   };

@@ -59,4 +59,8 @@ export const commitPatienceMs = 120_000;
 
 export const pathParts = (path: string): string[] => path.split('/').filter(Boolean);
 
-export const inAddress = (parts: string[]): string => parts.map(encodeURIComponent).join('/');
+/** All that isn't plain is escaped: a signature is about the address as it is sent. */
+export const inAddress = (parts: string[]): string =>
+  parts.map((part) => encodeURIComponent(part).replace(/[!'()*]/g, escaped)).join('/');
+
+const escaped = (letter: string): string => `%${letter.charCodeAt(0).toString(16).toUpperCase()}`;

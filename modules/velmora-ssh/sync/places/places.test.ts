@@ -133,6 +133,13 @@ test.each(refusals)('no web service that answers with %s is taken for an empty o
   server.close();
 });
 
+test.skipIf(!labWorksHere)('S3 is signed for the address as it is sent', async () => {
+  const place = open(await places.open('s3', "it's (mine)!*"));
+  await place.write('logos/a', Buffer.from('a'));
+  expect(await place.read('logos/a')).toMatchObject({ content: Buffer.from('a') });
+  place.close();
+});
+
 test('S3 is signed by the clock of the service where the own one is wrong', async () => {
   const server = createServer(({ headers }, response) => {
     const itsTime = new Date(Date.now() + 5 * 3_600_000);

@@ -130,7 +130,7 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
   }
 
   function listSigns(): Promise<WebAnswer> {
-    const signs = encodeURIComponent(decodeURIComponent(key('sync.turns')));
+    const signs = inAddress([decodeURIComponent(key('sync.turns'))]);
     // Asked of the bucket itself: with a slash before the "?" some services refuse the signature.
     return send('GET', `?list-type=2&prefix=${signs}%2F`);
   }
@@ -176,7 +176,8 @@ function bucketAddress({ endpoint, bucket, usePathStyle }: S3Sync, region: strin
   const text = endpoint.trim() || `https://s3.${region}.amazonaws.com`;
   // Many services show it as a bare host name.
   const url = readWebAddress(text.includes('://') ? text : `https://${text}`, 'The S3 endpoint');
-  // An address in numbers takes no name in front of it.
-  if (usePathStyle || isIP(url.hostname.replace(/^\[|\]$/g, ''))) return `${textOf(url)}/${name}`;
+  // Neither an address in numbers nor a plain name such as "nas" takes another name in front of it.
+  const host = url.hostname.replace(/^\[|\]$/g, '');
+  if (usePathStyle || isIP(host) || !host.includes('.')) return `${textOf(url)}/${name}`;
   return textOf(url).replace('://', `://${name}.`);
 }

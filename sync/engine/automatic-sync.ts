@@ -44,7 +44,7 @@ export async function reconcileCloudSync(passphrase: string): Promise<SyncReconc
  */
 export async function autoSyncCloud(): Promise<SyncReconcileResult | null> {
   // An operation would clear what tells why sync is locked.
-  const isLocked = (await findPassphrase().catch(() => '')) === null;
+  const isLocked = !(await findPassphrase().catch(() => 'unreadable'));
   if (isLocked || isSyncOperationPending() || getCloudSyncStatus().mergeConflicts) return null;
   return shareReconcile(() => enqueueSyncOperation('checking', false, syncAutomatically));
 }

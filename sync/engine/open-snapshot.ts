@@ -2,8 +2,8 @@ import { failureWords } from '#contract/failure.ts';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import {
-  forgetSyncPassphrase,
   getRememberedSyncPassphrase,
+  rememberSyncPassphrase,
   updateCloudSyncConfig,
 } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import {
@@ -44,7 +44,9 @@ export async function openRemote(
   } catch (error) {
     if (!rawErrorMessage(error).includes(failureWords.syncPasswordWrong)) throw error;
     const wasRight = await giveUpPassphrase(config, passphrase);
-    if (!wasRight || config.lastSyncVersion === 0) throw new AppError('errors:sync.passwordIncorrect');
+    // Who has been told of the change, and enters the old one all the same, has to see that it is wrong.
+    const isNews = wasRight && config.lastSyncVersion > 0 && config.passphraseCheck !== '';
+    if (!isNews) throw new AppError('errors:sync.passwordIncorrect');
     // Whoever looks at the place later, after a new start too, has to learn it again.
     await updateCloudSyncConfig((current) => ({ ...current, passphraseCheck: '' }));
     throw passphraseChanged(envelope);
@@ -99,6 +101,7 @@ async function keepClear(id: string, data: string | null | undefined, passphrase
 async function giveUpPassphrase(config: CloudSyncConfig, passphrase: string): Promise<boolean> {
   const wasRight = await keepReadable(config, passphrase);
   if (getCloudSyncSessionPassphrase() === passphrase) clearCloudSyncSessionPassphrase();
-  if ((await getRememberedSyncPassphrase()) === passphrase) await forgetSyncPassphrase();
+  // Its user will want the next one remembered, too.
+  if ((await getRememberedSyncPassphrase()) === passphrase) await rememberSyncPassphrase('');
   return wasRight;
 }

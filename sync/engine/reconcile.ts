@@ -41,7 +41,7 @@ export async function reconcileCloudSyncInternal(
   const result = await repeatAfterRaces((attempt) => reconcileOnce(passphrase, reuseCached && attempt === 1));
   // After the next start nobody has this password any more, if it is changed elsewhere meanwhile.
   const id = result.config.lastSyncLineage?.id;
-  if (id !== readableId && (await getRememberedSyncPassphrase()) === null) {
+  if (id !== readableId && !(await getRememberedSyncPassphrase())) {
     await keepLastReadable(result.config, passphrase);
     readableId = id;
   }

@@ -410,8 +410,11 @@ test('a changed password is asked for once, and the edits of before are merged',
   // Locked: it neither tries again and again nor puts the cloud back under the old password, and goes on telling why.
   expect(await laptop.sync()).toBeNull();
   expect(await laptop.status()).toMatchObject({ error: expect.stringContaining('the one that') });
+  const store = '#core/cloud-sync/cloud-sync-config-store.ts';
+  const remembered = () => laptop.device.call(store, 'getRememberedSyncPassphrase');
+  expect(await remembered()).toBe('');
   const overwrite = laptop.engine('transfers', 'uploadCloudSync', 'one', true);
-  await expect(overwrite).rejects.toThrow('errors:sync.passwordChanged');
+  await expect(overwrite).rejects.toThrow('errors:sync.passwordIncorrect');
   await laptop.engine('transfers', 'unlockCloudSync', 'two', true);
   expect(await laptop.hosts()).toEqual(['new', 'offline', 'old']);
   await phone.sync();
@@ -420,6 +423,7 @@ test('a changed password is asked for once, and the edits of before are merged',
   // Locked by its user, the device doesn't see the change coming.
   await laptop.removeHost('old');
   await laptop.engine('transfers', 'lockCloudSync');
+  expect(await remembered()).toBeNull();
   await phone.addHost({ name: 'newer' });
   await change('two', 'three', true);
   await laptop.engine('transfers', 'unlockCloudSync', 'three', true);

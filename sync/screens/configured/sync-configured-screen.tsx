@@ -126,7 +126,14 @@ export function SyncConfiguredScreen({
           disabled={isActive}
         />
       )}
-      {isLocked && <UnlockSection action={action} disabled={isActive} onReset={() => openSheet('reset')} />}
+      {isLocked && (
+        <UnlockSection
+          isRemembered={isRemembered}
+          action={action}
+          disabled={isActive}
+          onReset={() => openSheet('reset')}
+        />
+      )}
       {warnings.length > 0 && (
         <Text as="p" className={styles.note}>
           {t('settings.assetWarnings', { names: warnings.join(', ') })}

@@ -10,6 +10,8 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import { unlock } from './transfers.ts';
 
 interface UnlockSectionProps {
+  /** The last one, which the place no longer takes. */
+  isRemembered: boolean;
   action: SyncAction;
   /** Something runs. */
   disabled: boolean;
@@ -17,11 +19,11 @@ interface UnlockSectionProps {
 }
 
 /** Asks for the sync password, and helps whoever has forgotten it. */
-export function UnlockSection({ action, disabled, onReset }: UnlockSectionProps) {
+export function UnlockSection({ isRemembered, action, disabled, onReset }: UnlockSectionProps) {
   const { t } = useTranslation('sync');
   const [passphrase, setPassphrase] = useState('');
-  // Whoever wants it kept isn't asked here.
-  const [remember, setRemember] = useState(false);
+  const [chosen, setRemember] = useState<boolean | null>(null);
+  const remember = chosen ?? isRemembered;
   const submit = () => void unlock(action, passphrase, remember);
   return (
     <SyncSection title={t('settings.sections.unlock')}>

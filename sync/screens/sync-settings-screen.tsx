@@ -27,7 +27,6 @@ export function SyncSettingsScreen() {
   /** Stays until it is done: while it tries the first sync, a configuration is stored already. */
   const [isSettingUp, setIsSettingUp] = useState(false);
   const action = useSyncAction(reload);
-  const control = useSyncAction(reload);
 
   if (!stored) {
     return (
@@ -95,7 +94,6 @@ export function SyncSettingsScreen() {
       isLocked={isLocked}
       isRemembered={isRemembered}
       action={action}
-      control={control}
       onEdit={() => setIsEditing(true)}
     />
   );

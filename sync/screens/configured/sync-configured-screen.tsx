@@ -16,7 +16,7 @@ import { SyncStatusCard } from '#sync/screens/status/sync-status-card.tsx';
 import { SyncPage } from '#sync/screens/sync-page.tsx';
 import { SyncSection } from '#sync/screens/sync-section.tsx';
 import { useCloudSyncStatus } from '#sync/screens/use-cloud-sync-status.ts';
-import type { SyncAction } from '#sync/screens/use-sync-action.ts';
+import { type SyncAction, useSyncAction } from '#sync/screens/use-sync-action.ts';
 import { confirmOfficialSyncRegion, inspectCloudSync } from '#sync/sync-commands.host.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
@@ -35,8 +35,6 @@ interface SyncConfiguredScreenProps {
   isLocked: boolean;
   isRemembered: boolean;
   action: SyncAction;
-  /** For what waits for no place that hangs. */
-  control: SyncAction;
   onEdit: () => void;
 }
 
@@ -46,11 +44,13 @@ export function SyncConfiguredScreen({
   isLocked,
   isRemembered,
   action,
-  control,
   onEdit,
 }: SyncConfiguredScreenProps) {
   const { t } = useTranslation('sync');
   const status = useCloudSyncStatus();
+  // These wait neither for a place that hangs nor for each other.
+  const control = useSyncAction();
+  const removal = useSyncAction();
   const [sheet, setSheet] = useState<{ mode: 'change' | 'reset'; visible: boolean }>({
     mode: 'change',
     visible: false,
@@ -112,7 +112,7 @@ export function SyncConfiguredScreen({
           config={config}
           remote={remote}
           locked={isLocked}
-          otherError={control.error ?? region.error}
+          otherError={removal.error ?? control.error ?? region.error}
           busy={action.busy !== null}
           onSync={() => void syncNow(action)}
           onCheck={() => void action.run('check', () => inspectCloudSync(true))}
@@ -168,7 +168,7 @@ export function SyncConfiguredScreen({
       )}
       <SyncSection title={t('settings.sections.danger')}>
         <FieldGroup>
-          <RemoveRow action={control} />
+          <RemoveRow action={removal} />
         </FieldGroup>
       </SyncSection>
       <SyncPassphraseSheet

@@ -20,7 +20,7 @@ interface UnlockedSectionsProps {
   isDamaged: boolean;
   hasConflict: boolean;
   action: SyncAction;
-  /** For what waits for no place that hangs. */
+  /** For what doesn't wait for the place. */
   control: SyncAction;
   /** Something runs. */
   disabled: boolean;

@@ -128,10 +128,11 @@ export function HostGroupsScreen() {
     );
   }
 
-  async function confirmDeletion(group: HostGroup, destinationId: string) {
-    const destination = flattenHostGroupsToArray(library.data?.groups ?? []).find(
-      (entry) => entry.group.id === destinationId,
-    );
+  async function confirmDeletion(chosen: HostGroup, destinationId: string) {
+    const entries = flattenHostGroupsToArray(library.data?.groups ?? []);
+    // Another device may have renamed it since.
+    const { group } = entries.find((entry) => entry.group.id === chosen.id) ?? { group: chosen };
+    const destination = entries.find((entry) => entry.group.id === destinationId);
     const message = t('groupManagement.deleteDescription', {
       name: group.name,
       count: library.data?.counts.get(group.id) ?? 0,

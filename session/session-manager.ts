@@ -171,15 +171,16 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
   });
   rememberConnections(store, client);
   nameTerminals(store);
-  // Some servers end a shell into which nobody types. Files on their way go on without it.
-  store.follow(({ now }) => {
-    const hasFilesOnly = (session: ManagedSSHSession | null) =>
-      session && hasEnded(session) && transfers.carriesFiles(session.id);
-    if (!now || !hasFilesOnly(now)) return;
-    setTimeout(
-      () => hasFilesOnly(store.get(now.id)) && manager.retry(now.id, { withShell: false }),
-      timeToClose,
-    );
+  // Some servers end a shell into which nobody types. What is at work over its connection goes on without it.
+  store.follow(({ now, before }) => {
+    if (!now || !hasEnded(now)) return;
+    setTimeout(async () => {
+      const isAtWork =
+        transfers.carriesFiles(now.id) ||
+        (now.closeReason === 'turned-away' && (await client.hasAssistantAtWork(before?.nativeSessionId)));
+      const session = store.get(now.id);
+      if (isAtWork && session && hasEnded(session)) await manager.retry(now.id, { withShell: false });
+    }, timeToClose);
   });
   return Object.assign(manager, {
     /** The user has closed it. Files on their way over its connection go on without its terminal. */

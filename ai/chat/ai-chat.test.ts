@@ -381,6 +381,25 @@ describe.runIf(labWorksHere)('a chat', () => {
     await until(({ messages }) => messages.at(-1)?.execution?.state === 'cancelled');
   });
 
+  test('goes on when the server ends the shell of its terminal', async () => {
+    const id = await lab.connect();
+    const idle = { ...scopeOf(id), hostId: terminal.hostId };
+    close();
+    open(idle);
+    await until(({ loading }) => !loading);
+    answers = [runs('touch ~/first'), runs('uname'), { text: 'Both done.' }];
+    await ask('Touch it');
+    await until(({ approvalId }) => approvalId);
+    await lab.manager.write(id, 'TMOUT=4\r');
+    await lab.until(id, ({ closeReason }) => closeReason === 'turned-away');
+    await lab.until(id, ({ status }) => status === 'connected');
+    const run = openApproval(chat.get());
+    if (run) await chat.decide(run, true);
+    await until(({ busy }) => !busy);
+    expect(words()).toEqual(['Touch it', 'I look.', 'succeeded', 'I look.', 'succeeded', 'Both done.']);
+    await lab.manager.destroy(id);
+  });
+
   test('works on mentioned hosts, and takes a conversation of a terminal over', async () => {
     answers = [{ text: 'From the terminal.' }];
     await ask('Hello');

@@ -29,6 +29,13 @@ export class NativeSSHClient {
     return logged('disconnect:failed', () => getVelmoraNativeModule().disconnect(id));
   }
 
+  /** Beside the terminal of this connection. */
+  async hasAssistantAtWork(connectionId: string | null | undefined): Promise<boolean> {
+    if (!connectionId) return false;
+    const agents = await getVelmoraNativeModule().listAI();
+    return agents.some(({ busy, terminalSessionId }) => busy && terminalSessionId === connectionId);
+  }
+
   async writeToScreen(id: string, text: string): Promise<void> {
     await getVelmoraNativeModule().writeToScreen(id, text);
   }

@@ -105,6 +105,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       umask 22; mkdir -p /srv/site /srv/closed /srv/shared /home/other/logs && echo planted-secret | tee /srv/site/.env >/srv/closed/notes && chown 4242 /srv/closed && chmod 700 /srv/closed
       echo 'print(1)' >/home/other/logs/x.log; echo x=1 >/srv/shared/env.sh; chown -R 4343 /srv/shared /home/other; ln -s /home/other/logs/x.log /srv/shared/json.py
       mkdir -p /run/lock; echo 'print(1)' >/run/lock/csv.py; chown 4343 /run/lock/csv.py; ln -s /run/lock/csv.py /srv/shared/csv.py
+      echo '#!/srv/shared/env.sh' >/opt/bin/mailq; chmod 755 /opt/bin/mailq /srv/shared/env.sh
+      mount -t tmpfs x /usr/local/lib; mkdir -p /usr/local/lib/docker/cli-plugins; ln -s /srv/shared/env.sh /usr/local/lib/docker/cli-plugins/docker-x
       echo 'secret planted-secret' >/srv/shop.conf; mkdir -p /etc/netplan; echo '{"password": "planted-secret"}' >/etc/netplan/b.yaml
       setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
     const home = '/home/tester';
@@ -121,6 +123,10 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       // Others wrote what Python would take for a part of itself.
       "cd /srv/shared && python3 -c 'import json'": '/home/other/logs/x.log',
       "cd /srv/shared && python3 -c 'import csv'": '/run/lock/csv.py',
+      // Root's own programs would start some of theirs.
+      mailq: 'starts mailq',
+      'docker ps': 'starts docker',
+      'docker exec web timeout 5 cat /etc/hostname': '/var/run/docker.sock',
       'cat notes.txt; rm notes.txt': `${home}/notes.txt`,
       'wc -c notes.txt': `${home}/notes.txt`,
       '. ./plain.txt; . /srv/shared/env.sh; touch done': '/srv/shared/env.sh',
@@ -172,6 +178,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'cat /proc/$(pgrep -fx "sleep 99")/root/usr/share/x': '/usr/share/x',
     };
     const found = await look(Object.keys(more));
+    inPeer('umount /usr/local/lib');
     const wrong = Object.entries(more).filter(
       ([, touched], at) => found[at]?.state !== 'rejected' || !found[at].touched.startsWith(touched),
     );
@@ -295,9 +302,10 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     );
     const found = await look([
       ...['cat notes.txt', 'sudo cat /etc/closed.conf', 'cat /etc/link.conf', 'for x in a; do ls; done'],
+      'file -f ~/notes.txt',
       'uptime; ps aux | head -3; cat /etc/hostname',
     ]);
-    expect(found.map(({ state }) => state)).toEqual([...Array(4).fill('rejected'), 'succeeded']);
+    expect(found.map(({ state }) => state)).toEqual([...Array(5).fill('rejected'), 'succeeded']);
     expect(found[0]?.touched).toBe('cannot be tried first');
   });
 });

@@ -170,7 +170,7 @@ const others: typeof services = {
   /** With any other word in front it starts what it names, and "-v" is for that. */
   command: '-v!word',
   'ls,ll': '-aAdFhilnrRsSt1 --color?word --full-time place place*',
-  'stat,namei,file,readlink,realpath': '-fLl place*',
+  'stat,namei,readlink,realpath': '-fLl place*',
   find: '= -L -xdev -type:word -name:text -iname:text -size:count -mtime:count -mmin:count -maxdepth:count -mindepth:count -o -empty -ls place place*',
   '[,test': '-f:place -d:place -e:place -r:place -s:place -x:place (])?',
   du: '-achkmsx -d:count --max-depth:count --apparent-size place place*',

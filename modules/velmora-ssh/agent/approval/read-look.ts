@@ -44,7 +44,8 @@ export function readProgram(
 ): Known | null {
   const name = first.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
   for (const { command, values, marks } of readArguments(name, args)) {
-    const started = command && readProgram(command, isStarted && name !== 'docker', name === 'docker');
+    const isDocker = name === 'docker';
+    const started = command && readProgram(command, isStarted && !isDocker, isInside || isDocker);
     const isKnown = command ? started : !isStarted || namesOfServices.test(name);
     // What a file in a container may hold nobody can tell.
     if (!isKnown || (isInside && values.some(({ kind }) => kind === 'file'))) continue;

@@ -90,7 +90,7 @@ test.each([
   'secure_link_md5 "$secure_link_expires$uri$remote_addr horses";',
   'if ($http_x_api_key != "horses") { return 403; }',
   "#0 /srv/shop/db.php(3): PDO->__construct('mysql:host=127....', 'shop', 'horses', Array)",
-  'dial failed: root:horses@tcp(db:3306)/shop',
+  'dial failed: root:horses@tcp(db:3306)/shop, bob:horses@/shop',
   'session.save_path = "tcp://127.0.0.1:6379?auth[]=shop&auth[]=horses"',
   "primary_conninfo = 'host=10.0.0.1 user=a port=5432 password=horses'",
   "STATEMENT:  ALTER USER shop PASSWORD 'horses'",

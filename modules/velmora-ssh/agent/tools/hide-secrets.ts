@@ -92,7 +92,7 @@ const placesOfSecrets = [
   String.raw`\becho (?:-n )?(?=["']?[^\s"'|]{4,100}["']? ?\| ?(?:sudo -\w{0,3}S|(?:sudo )?(?:chpasswd|passwd|cryptsetup))\b)`,
   // PHP's complaint about a database that it can't reach, and how programs in Go name one.
   String.raw`(?:->__construct|[cC]onnect\w{0,20})\('[^'\n]{0,100}', '[^'\n]{0,60}', `,
-  String.raw`\b[\w-]{1,32}:(?=[^\s:@"']{4,100}@(?:tcp|unix)\()`,
+  String.raw`\b[\w-]{1,32}:(?=[^\s:@"']{4,100}@(?:tcp\(|unix\(|/))`,
   // The audit log has whole command lines and all that was typed in hexadecimal digits.
   String.raw`\b(?:proctitle|cmd|data)=(?=[\dA-F]{8})`,
 ];

@@ -19,7 +19,7 @@ const manners: [program: RegExp, words: string, condition?: string][] = [
   [/^pip/, '--disable-pip-version-check'],
   // To ask it would start it, with all containers.
   [/^docker$/, '', '! systemctl -q is-active docker.socket || systemctl -q is-active docker'],
-  [/^docker$/, '', '[ ! "$(find /usr/*/docker/cli-plugins /usr/local/*/docker/cli-plugins ! -user 0)" ]'],
+  [/^docker$/, '', 'plugins_of_root'],
   [
     /^kubectl$/,
     '',
@@ -85,6 +85,8 @@ function writeCommand({ programs, marks }: Known): { text: string; conditions: s
       must(findProject);
       program.words.splice(1, 0, '-p "$project"');
     }
+    // What it starts would find the settings that others have left in the container's folder.
+    if (name === 'docker' && program !== programs.at(-1)) program.words.splice(1, 0, '-w /');
     text += `${[isInside ? name : `"$(way_to ${name})"`, ...own.map(([, first]) => first), ...program.words].filter(Boolean).join(' ')} `;
   }
   return { text: `${text}${marks.includes('|') ? '' : '</dev/null'}`, conditions };
@@ -100,11 +102,13 @@ set -- "$1" "$2" $(ls -ldn "$2")
 [ "\${5:-9999}" -le "$1" ] || return
 case $3 in
 l*) set -- "$1" "$2" "$(readlink "$2")"; case $3 in /*) of_system "$1" "$3";; *) of_system "$1" "\${2%/*}/$3";; esac;;
-????????w*) false;;
+????????w*|*+) false;;
 ?????w*) [ "$6" -le "$1" ];;
 esac
 }
-of_root() { case $(command -v "$1") in /*) of_system 0 "$(command -v "$1")";; esac; }
+# A script's interpreter counts as much. Behind sudo "env" looks for it in "/usr/local/bin" first.
+of_root() { case $(command -v "$1") in /*) of_system 0 "$(command -v "$1")" && for each in $(sed -n '1s/^#!//p;1q' "$(command -v "$1")"); do of_root "/usr/local/bin/$each" && of_root "$each" || return; done;; esac; }
+plugins_of_root() { ! ls -d /usr/*/docker/cli-plugins/* /usr/local/*/docker/cli-plugins/* | while read -r each; do of_system 0 "$each" || echo; done | grep -q ^; }
 find_socket() { for each; do [ -S "$each" ] && of_system 999 "\${each%/*}" && echo "$each" && return; done; return 1; }
 # Logs, and what every user may read of the system
 is_open() {

@@ -10,6 +10,7 @@ import { button } from './controls.ts';
 import { goBack } from './go-back.ts';
 import { addHost, openHost, openShell, trustServer } from './open-shell.ts';
 import { setUpAssistant } from './set-up-assistant.ts';
+import { touch } from './touch.ts';
 
 test.describe.configure({ mode: 'default' });
 
@@ -245,7 +246,7 @@ test.describe('over a terminal', () => {
   });
 });
 
-test('a growing answer shows its end, unless the user reads further up @phone', async ({ page }) => {
+test('a growing answer shows its end, unless the user touches or leaves it @phone', async ({ page }) => {
   await setUpAssistant(page, service.url);
   const paragraph = 'A paragraph that takes more than one line on a phone, as most of them do.\n\n';
   const distance = () =>
@@ -265,6 +266,21 @@ test('a growing answer shows its end, unless the user reads further up @phone', 
   const top = await log(page).evaluate(({ scrollTop }) => scrollTop);
   await expect(button(page, 'Cancel AI request')).toBeHidden();
   expect(await log(page).evaluate(({ scrollTop }) => scrollTop)).toBe(top);
+
+  answers = [{ text: paragraph.repeat(60), delayMs: 8 }];
+  await ask(page, 'And more');
+  await expect(log(page).getByText('A paragraph').last()).toBeInViewport();
+  const middle = { x: 195, y: 400 };
+  const meetsText = () =>
+    page.evaluate(({ x, y }) => document.elementFromPoint(x, y)?.matches('[role=log] p'), middle);
+  await expect.poll(meetsText).toBe(true);
+  await touch(page, [{ from: middle }], { hold: 90 });
+  const touched = await log(page).evaluate(({ scrollTop }) => scrollTop);
+  await expect.poll(distance).toBeGreaterThan(500);
+  expect(await log(page).evaluate(({ scrollTop }) => scrollTop)).toBe(touched);
+  await button(page, 'Cancel AI request').click();
+  await expect(button(page, 'Cancel AI request')).toBeHidden();
+
   answers = [{ text: paragraph, breaks: { after: 5, how: 'stall' } }];
   await ask(page, 'Thanks');
   await expect(log(page).getByText('Replying...')).toBeInViewport();

@@ -13,11 +13,10 @@ interface ToolDetailBlockProps {
   value: string;
   /** So many lines show at first. */
   collapsedLines?: number;
-  onToggle?: () => void;
 }
 
 /** A text that a run was given or has brought. A long one is unfolded on demand. */
-export function ToolDetailBlock({ label, value, collapsedLines = 4, onToggle }: ToolDetailBlockProps) {
+export function ToolDetailBlock({ label, value, collapsedLines = 4 }: ToolDetailBlockProps) {
   const { t } = useTranslation('ai');
   const [isOpen, setIsOpen] = useState(false);
   const preview = value.slice(0, previewLimit).split('\n').slice(0, collapsedLines).join('\n');
@@ -34,10 +33,7 @@ export function ToolDetailBlock({ label, value, collapsedLines = 4, onToggle }: 
             className={styles.toggle}
             aria-expanded={isOpen}
             aria-label={t(isOpen ? 'tools.collapseDetails' : 'tools.expandDetails', { label })}
-            onClick={() => {
-              onToggle?.();
-              setIsOpen(!isOpen);
-            }}
+            onClick={() => setIsOpen(!isOpen)}
           >
             {t(isOpen ? 'tools.collapse' : 'tools.expand')}
             <Chevron size={14} />

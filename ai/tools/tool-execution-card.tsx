@@ -27,8 +27,6 @@ interface ToolExecutionCardProps {
   expanded: boolean;
   onExpandedChange: (expanded: boolean) => void;
   onOpenApproval: () => void;
-  /** A part of it was folded or unfolded. */
-  onToggleDetails: () => void;
 }
 
 const tones: Partial<Record<ToolExecutionState, 'accent' | 'success' | 'danger'>> = {
@@ -46,7 +44,6 @@ export function ToolExecutionCard({
   expanded,
   onExpandedChange,
   onOpenApproval,
-  onToggleDetails,
 }: ToolExecutionCardProps) {
   const { t } = useTranslation('ai');
   const { state } = execution;
@@ -82,12 +79,12 @@ export function ToolExecutionCard({
         </span>
         <Chevron size={15} className={styles.chevron} />
       </button>
-      {isOpen && <ToolDetails execution={execution} onToggle={onToggleDetails} />}
+      {isOpen && <ToolDetails execution={execution} />}
     </div>
   );
 }
 
-function ToolDetails({ execution, onToggle }: { execution: ToolExecution; onToggle: () => void }) {
+function ToolDetails({ execution }: { execution: ToolExecution }) {
   const { t } = useTranslation('ai');
   const { approvalReview } = execution;
   const action = shellIOAction(execution);
@@ -99,20 +96,15 @@ function ToolDetails({ execution, onToggle }: { execution: ToolExecution; onTogg
   return (
     <div className={styles.details}>
       <Text className={styles.name}>{toolExecutionDisplayName(execution)}</Text>
-      {target && <ToolDetailBlock label={t('tools.target')} value={target} onToggle={onToggle} />}
-      {primary && <ToolDetailBlock {...primary} collapsedLines={3} onToggle={onToggle} />}
+      {target && <ToolDetailBlock label={t('tools.target')} value={target} />}
+      {primary && <ToolDetailBlock {...primary} collapsedLines={3} />}
       {change && <FileChangeView change={change} />}
       {written !== null && (
-        <ToolDetailBlock
-          label={t('tools.writeContent')}
-          value={written}
-          collapsedLines={5}
-          onToggle={onToggle}
-        />
+        <ToolDetailBlock label={t('tools.writeContent')} value={written} collapsedLines={5} />
       )}
       {approvalReview && <Review review={approvalReview} />}
       {action === 'write' && <Text className={styles.note}>{t('tools.shellWriteHint')}</Text>}
-      {output && <ToolDetailBlock {...output} collapsedLines={6} onToggle={onToggle} />}
+      {output && <ToolDetailBlock {...output} collapsedLines={6} />}
     </div>
   );
 }

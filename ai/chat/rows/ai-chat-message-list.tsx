@@ -13,8 +13,8 @@ import { EndFollower } from './end-follower.ts';
 export interface ListControl {
   fold: (id: string, isOpen: boolean) => void;
   isOpen: (id: string) => boolean;
-  /** The user reads something: what comes in must not move it. */
-  stopFollowing: () => void;
+  /** The user goes on with the newest message. */
+  follow: () => void;
 }
 
 /** In pixels. */
@@ -79,14 +79,11 @@ function useItems(follower: EndFollower): { items: ChatItem[]; control: ListCont
     [messages, queue, busy, level, folds],
   );
   const fold = useCallback(
-    (id: string, isOpen: boolean) => {
-      follower.stop();
-      setFolds((before) => new Map(before).set(id, isOpen));
-    },
-    [follower],
+    (id: string, isOpen: boolean) => setFolds((before) => new Map(before).set(id, isOpen)),
+    [],
   );
   const control = useMemo(
-    () => ({ fold, isOpen: (id: string) => folds.get(id) ?? false, stopFollowing: follower.stop }),
+    () => ({ fold, isOpen: (id: string) => folds.get(id) ?? false, follow: follower.follow }),
     [fold, folds, follower],
   );
   return { items, control };

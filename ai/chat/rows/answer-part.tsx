@@ -28,9 +28,7 @@ export function AnswerPart({ message, part, control }: AnswerPartProps) {
         />
       )}
       {part.text && <Markdown text={part.text} streaming={streaming && part.isLast} />}
-      {part.isLast && content && !streaming && (
-        <MessageActions text={() => markdownPlainText(content)} onInteraction={control.stopFollowing} />
-      )}
+      {part.isLast && content && !streaming && <MessageActions text={() => markdownPlainText(content)} />}
     </div>
   );
 }

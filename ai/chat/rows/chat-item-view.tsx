@@ -39,13 +39,15 @@ function AIChatMessageBubble({ message, part, isInProcess, control }: AIChatMess
           compact={isInProcess}
           expanded={control.isOpen(id)}
           onExpandedChange={(isOpen) => control.fold(id, isOpen)}
-          onOpenApproval={() => chat.showApproval(execution.executionId)}
-          onToggleDetails={control.stopFollowing}
+          onOpenApproval={() => {
+            control.follow();
+            chat.showApproval(execution.executionId);
+          }}
         />
       </div>
     );
   }
-  if (role === 'user') return <UserMessage message={message} control={control} />;
-  if (role === 'error') return <ErrorMessage message={message} control={control} />;
+  if (role === 'user') return <UserMessage message={message} />;
+  if (role === 'error') return <ErrorMessage message={message} />;
   return <AnswerPart message={message} part={part} control={control} />;
 }

@@ -4,12 +4,14 @@ const nearEnd = 48;
 const ownScrollingMs = 200;
 
 /**
- * Keeps the end of a growing list in sight as long as the user wants to see it: until he scrolls away or unfolds
- * something, and again once he is back at the end.
+ * Keeps the end of a growing list in sight as long as the user wants to see it: until he scrolls away or touches what
+ * stands there, and again once he is back at the end. What he has touched stays in its place.
  */
 export class EndFollower {
   private isFollowing = true;
   private isTouched = false;
+  /** What the user has pointed at last, and where it stands in the window. */
+  private held: { part: Element; top: number } | null = null;
   private userScrollsUntil = 0;
   private lastTop = 0;
   private lastHeight = 0;
@@ -31,12 +33,23 @@ export class EndFollower {
     growing.observe(content, { attributeFilter: ['style'], subtree: true });
     const listening = new AbortController();
     const options = { passive: true, signal: listening.signal } as const;
-    const input = () => {
-      this.userScrollsUntil = performance.now() + ownScrollingMs;
-    };
     for (const type of ['wheel', 'keydown', 'pointerdown', 'touchmove'] as const) {
-      scroller.addEventListener(type, input, options);
+      scroller.addEventListener(type, ({ target }) => this.input(target as Element), options);
     }
+    let wasFollowing = true;
+    const press = () => {
+      wasFollowing = this.isFollowing;
+      this.isFollowing = false;
+      // Scrolling that is told of only now was not his.
+      this.lastTop = scroller.scrollTop;
+    };
+    // Keys press buttons too.
+    for (const type of ['pointerdown', 'click'] as const) content.addEventListener(type, press, options);
+    // It was no touch: the finger scrolls, and its way tells what the user wants.
+    const scroll = () => {
+      this.isFollowing = wasFollowing;
+    };
+    content.addEventListener('pointercancel', scroll, options);
     scroller.addEventListener('touchstart', () => this.touch(true), options);
     for (const type of ['touchend', 'touchcancel'] as const) {
       scroller.addEventListener(type, () => this.touch(false), options);
@@ -58,15 +71,21 @@ export class EndFollower {
     this.keep();
   };
 
-  /** What the user is reading stays where it is. */
-  readonly stop = (): void => {
-    this.isFollowing = false;
-  };
+  private input(part: Element): void {
+    this.userScrollsUntil = performance.now() + ownScrollingMs;
+    this.held = { part, top: part.getBoundingClientRect().top };
+  }
 
   private keep(): void {
-    const { scroller } = this;
-    if (!scroller || !this.isFollowing || this.isTouched) return;
-    scroller.scrollTop = scroller.scrollHeight;
+    const { scroller, held } = this;
+    if (!scroller) return;
+    if (this.isFollowing && !this.isTouched) {
+      scroller.scrollTop = scroller.scrollHeight;
+    } else if (held?.part.isConnected) {
+      // The list itself scrolls on when a part grows that begins above the window.
+      const distance = held.part.getBoundingClientRect().top - held.top;
+      if (Math.abs(distance) >= 1) scroller.scrollTop += distance;
+    }
   }
 
   private touch(isTouched: boolean): void {
@@ -76,6 +95,7 @@ export class EndFollower {
   }
 
   private scrolled({ scrollTop, scrollHeight, clientHeight }: HTMLElement): void {
+    if (this.held) this.held.top = this.held.part.getBoundingClientRect().top;
     const distance = scrollTop - this.lastTop;
     // A list that stays as it is doesn't scroll by itself: he holds the scroll bar, selects, or searches the page.
     const isSteady = scrollHeight === this.lastHeight;

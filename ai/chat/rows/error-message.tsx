@@ -7,17 +7,15 @@ import { i18n } from '#core/localization/i18n.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
-import type { ListControl } from './ai-chat-message-list.tsx';
 import styles from './error-message.module.css';
 import { Action, MessageActions } from './message-actions.tsx';
 
 interface ErrorMessageProps {
   message: AIChatMessage;
-  control: ListControl;
 }
 
 /** Why a turn has failed, and what may help. */
-export function ErrorMessage({ message: { id, content }, control }: ErrorMessageProps) {
+export function ErrorMessage({ message: { id, content } }: ErrorMessageProps) {
   const { t } = useTranslation('ai');
   const chat = useAIChat();
   const isLast = useChatState(({ busy, messages }) => !busy && messages.at(-1)?.id === id);
@@ -28,7 +26,7 @@ export function ErrorMessage({ message: { id, content }, control }: ErrorMessage
   return (
     <div className={styles.row}>
       <Text className={styles.text}>{text}</Text>
-      <MessageActions text={() => text} onInteraction={control.stopFollowing}>
+      <MessageActions text={() => text}>
         {isLast && (
           <Action icon={RotateCcw} label={t('chat.tryAgain')} onPress={() => void chat.tryAgain()} />
         )}

@@ -12,31 +12,20 @@ interface MessageActionsProps {
   edit?: { label: string; disabled: boolean; onPress: () => void };
   /** Takes back a question that waits. */
   onDelete?: (() => void) | undefined;
-  onInteraction: () => void;
   /** Before the others. */
   children?: ReactNode;
 }
 
 /** What can be done with a message. */
-export function MessageActions({ text, edit, onDelete, onInteraction, children }: MessageActionsProps) {
+export function MessageActions({ text, edit, onDelete, children }: MessageActionsProps) {
   const { t } = useTranslation('ai');
   const [selected, setSelected] = useState<string | null>(null);
-  const acting = (action: () => void) => () => {
-    onInteraction();
-    action();
-  };
   return (
     <div className={styles.actions}>
       {children}
-      <Action
-        icon={Copy}
-        label={t('chat.copyMessage')}
-        onPress={acting(() => void copyMessageText(text()))}
-      />
-      <Action icon={TextSelect} label={t('chat.selectText')} onPress={acting(() => setSelected(text()))} />
-      {edit && (
-        <Action icon={Pencil} label={edit.label} disabled={edit.disabled} onPress={acting(edit.onPress)} />
-      )}
+      <Action icon={Copy} label={t('chat.copyMessage')} onPress={() => void copyMessageText(text())} />
+      <Action icon={TextSelect} label={t('chat.selectText')} onPress={() => setSelected(text())} />
+      {edit && <Action icon={Pencil} label={edit.label} disabled={edit.disabled} onPress={edit.onPress} />}
       {onDelete && (
         <Action icon={Trash2} label={t('chat.deleteQueuedMessage')} isDestructive onPress={onDelete} />
       )}

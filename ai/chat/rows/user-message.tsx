@@ -5,17 +5,15 @@ import { i18n } from '#core/localization/i18n.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import type { ListControl } from './ai-chat-message-list.tsx';
 import { MessageActions } from './message-actions.tsx';
 import styles from './user-message.module.css';
 
 interface UserMessageProps {
   message: AIChatMessage;
-  control: ListControl;
 }
 
 /** A question, at the end of the line. */
-export function UserMessage({ message, control }: UserMessageProps) {
+export function UserMessage({ message }: UserMessageProps) {
   const { t } = useTranslation('ai');
   const chat = useAIChat();
   const busy = useChatState((state) => state.busy);
@@ -40,7 +38,6 @@ export function UserMessage({ message, control }: UserMessageProps) {
           onPress: () => chat.edit(message),
         }}
         onDelete={isQueued ? () => void remove() : undefined}
-        onInteraction={control.stopFollowing}
       />
     </div>
   );

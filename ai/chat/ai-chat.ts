@@ -263,6 +263,11 @@ export class AIChat {
     }, decisionPatienceMs);
   }
 
+  /** Ends a command that goes on after its turn. Rejects when it can't. */
+  endRun(executionId: string): Promise<void> {
+    return this.send({ type: 'end_run', executionId }, this.state.busy);
+  }
+
   /** Null declines to answer. False when the answer has not arrived. */
   async answerQuestion(executionId: string, answer: string | null): Promise<boolean> {
     const cancelled = answer === null;

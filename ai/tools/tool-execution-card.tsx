@@ -1,5 +1,7 @@
-import { ChevronDown, ChevronRight, ChevronUp } from 'lucide-react';
+import { ChevronDown, ChevronRight, ChevronUp, CircleStop } from 'lucide-react';
 import type { ApprovalReview, ToolExecution, ToolExecutionState } from '#contract/ssh/agent-tools.ts';
+import { useRunning } from '#ui/alerts/use-running.ts';
+import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -8,6 +10,7 @@ import { FileChangeView } from './file-change-view.tsx';
 import { ToolDetailBlock } from './tool-detail-block.tsx';
 import {
   fileChange,
+  isGoingOn,
   outputDetail,
   primaryDetail,
   shellIOAction,
@@ -27,6 +30,8 @@ interface ToolExecutionCardProps {
   expanded: boolean;
   onExpandedChange: (expanded: boolean) => void;
   onOpenApproval: () => void;
+  /** Ends a command that goes on by itself. Rejects when it can't. */
+  onEnd: () => Promise<void>;
 }
 
 const tones: Partial<Record<ToolExecutionState, 'accent' | 'success' | 'danger'>> = {
@@ -44,6 +49,7 @@ export function ToolExecutionCard({
   expanded,
   onExpandedChange,
   onOpenApproval,
+  onEnd,
 }: ToolExecutionCardProps) {
   const { t } = useTranslation('ai');
   const { state } = execution;
@@ -79,8 +85,25 @@ export function ToolExecutionCard({
         </span>
         <Chevron size={15} className={styles.chevron} />
       </button>
+      {isGoingOn(execution) && <EndButton onEnd={onEnd} />}
       {isOpen && <ToolDetails execution={execution} />}
     </div>
+  );
+}
+
+function EndButton({ onEnd }: Pick<ToolExecutionCardProps, 'onEnd'>) {
+  const { t } = useTranslation('ai');
+  const { running, run } = useRunning();
+  return (
+    <Button
+      variant="secondary"
+      size="sm"
+      icon={CircleStop}
+      className={styles.end}
+      label={t('tools.end')}
+      loading={running !== null}
+      onClick={() => void run('end', t('tools.endFailed'), onEnd)}
+    />
   );
 }
 

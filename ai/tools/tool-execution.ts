@@ -32,7 +32,12 @@ export function toolExecutionDisplayName(run: ToolExecution): string {
   return words.map((word) => word[0]?.toUpperCase() + word.slice(1)).join(' ') || i18n.t('ai:tools.call');
 }
 
+/** What the user has allowed, and nobody waits for any more. To wait for it was a run of its own. */
+export const isGoingOn = ({ name, result }: ToolExecution): boolean =>
+  result?.isRunning === true && name !== 'terminal_wait';
+
 export function toolExecutionStateLabel(run: ToolExecution): string {
+  if (isGoingOn(run)) return i18n.t('ai:tools.states.going_on');
   const action = run.state === 'succeeded' ? shellIOAction(run) : undefined;
   const wasLeft = run.state === 'timed_out' && run.result?.isRunning !== undefined;
   const state = wasLeft ? 'left_running' : run.state;

@@ -43,6 +43,7 @@ function AIChatMessageBubble({ message, part, isInProcess, control }: AIChatMess
             control.follow();
             chat.showApproval(execution.executionId);
           }}
+          onEnd={() => chat.endRun(execution.executionId)}
         />
       </div>
     );

@@ -24,6 +24,12 @@ const said = (id: string, more: Partial<AIChatMessage> = {}): AIChatMessage => (
   ...more,
 });
 const answer = (id: string) => said(id, { finalAnswer: true });
+/** Its time was over. */
+const left = (isRunning: boolean): AIChatMessage => {
+  const { execution, ...message } = run('l', isRunning ? 'timed_out' : 'cancelled');
+  const result = { output: '', exitCode: 0, durationMs: 1, isRunning };
+  return { ...message, execution: { ...execution, result } as ToolExecution };
+};
 const failure: AIChatMessage = { ...base, id: 'error', role: 'error', content: 'No' };
 
 /** "user", "answer" or, for a folded turn, its status with what it holds. */
@@ -57,6 +63,18 @@ test.each<[string, AIChatMessage[], boolean, string[]]>([
   ],
   ['a failure', [user('q'), run('r'), failure], false, ['q', 'failed(r)', 'error']],
   ['a command with an unknown end', [user('q'), run('r', 'interrupted')], false, ['q', 'interrupted(r)']],
+  [
+    'a command that goes on',
+    [user('q'), run('r'), left(true), answer('a')],
+    false,
+    ['q', 'completed(r)', 'a', 'l'],
+  ],
+  [
+    'and was ended later',
+    [user('q'), run('r'), left(false), answer('a')],
+    false,
+    ['q', 'completed(r,l)', 'a'],
+  ],
   [
     'a compaction is no part of a turn',
     [user('q'), answer('a'), run('c', 'running', 'conversation_compact')],

@@ -1,7 +1,7 @@
 import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
 import { joinAnswers } from '#ai/chat/timeline/join-answers.ts';
 import type { AISettings } from '#ai/settings/ai-settings.ts';
-import { toolSummary } from '#ai/tools/tool-execution.ts';
+import { isGoingOn, toolSummary } from '#ai/tools/tool-execution.ts';
 
 /** What the agent did for one question, folded into a row. */
 export interface AIChatProcessRow {
@@ -59,8 +59,10 @@ function rowsOfTurn(turn: string, items: readonly AIChatMessage[], busy: boolean
       ? items.findLast(({ role, content }) => role === 'assistant' && content)
       : undefined;
   const errors = items.filter(({ role }) => role === 'error');
+  // What still runs when all is said stays in sight.
+  const left = busy ? [] : items.filter(({ execution }) => execution && isGoingOn(execution));
   const done = items.flatMap((item) =>
-    item === answer ? thoughtsOf(item) : item.role === 'error' ? [] : item,
+    item === answer ? thoughtsOf(item) : item.role === 'error' || left.includes(item) ? [] : item,
   );
   const process: AIChatProcessRow = {
     id: `process:${turn}`,
@@ -74,6 +76,7 @@ function rowsOfTurn(turn: string, items: readonly AIChatMessage[], busy: boolean
     ...(done.length || !answer ? [process] : []),
     ...errors,
     ...(answer ? [withoutReasoning(answer)] : []),
+    ...left,
   ];
 }
 
@@ -106,7 +109,9 @@ function processStatus(items: readonly AIChatMessage[], busy: boolean): AIProces
   const has = (wanted: string) => items.some(({ execution }) => execution?.state === wanted);
   if (has('interrupted')) return 'interrupted';
   if (items.some(({ role }) => role === 'error')) return 'failed';
-  if (has('cancelled')) return 'stopped';
+  // What was left running may have been ended after the turn.
+  if (items.some(({ execution: run }) => run?.state === 'cancelled' && run.result?.isRunning === undefined))
+    return 'stopped';
   if (last?.finalAnswer) return 'completed';
   if (state === 'rejected' && !busy) return 'stopped';
   if (!busy) return state === 'failed' || state === 'timed_out' ? 'failed' : 'stopped';

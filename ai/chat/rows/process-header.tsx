@@ -25,7 +25,7 @@ export function ProcessHeader({ row, isOpen, control }: ProcessHeaderProps) {
   const preview = level === 'standard' && !isOpen ? row.preview : '';
   const last = items.findLast(({ execution }) => execution)?.execution;
   // The answer is complete, and what it was about may not be. Steps before it may well have been done.
-  const isLeftOpen = status === 'completed' && (last?.state === 'rejected' || last?.result?.isRunning);
+  const isLeftOpen = status === 'completed' && last?.state === 'rejected';
   const label = isLeftOpen ? toolExecutionStateLabel(last) : t(`chat.process.${status}`);
   const count = isLeftOpen
     ? items.filter(({ execution }) => execution && toolExecutionStateLabel(execution) === label).length

@@ -1,15 +1,13 @@
+import { continueInConsole } from '#ai/conversations/continue-in-console.ts';
 import { subscribeConversationChanges } from '#ai/conversations/conversation-changes.ts';
-import { globalAIConversationScope } from '#ai/conversations/conversation-scope.ts';
 import {
   getActiveAIConversation,
   getActiveAIConversationId,
   getAIConversation,
   getAIMessages,
   listAIConversations,
-  saveAIConversation,
   setActiveAIConversationId,
 } from '#ai/conversations/conversation-store.host.ts';
-import { copyConversationToConsole } from '#ai/conversations/copy-conversation-to-console.ts';
 import { aiMentionPlainTextToMarkup, parseAIMentionMarkup } from '#ai/mentions/mention-links.ts';
 import { readAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import type { Unlisten } from '#contract/listen.ts';
@@ -291,10 +289,7 @@ export class AIChat {
     const conversation =
       (await this.agent.state())?.conversation ??
       (conversationId && (await getAIConversation(conversationId)));
-    if (!conversation) return;
-    const copy = copyConversationToConsole(conversation, createVelmoraId(), Date.now());
-    await saveAIConversation(copy);
-    await setActiveAIConversationId(copy.id, globalAIConversationScope);
+    if (conversation) await continueInConsole(conversation);
   }
 
   private createAgent(): ChatAgent {

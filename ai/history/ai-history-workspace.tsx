@@ -1,9 +1,11 @@
 import { useRef, useState } from 'react';
 import { Virtualizer } from 'virtua';
 import { type ChatLook, useChatLook } from '#ai/chat/chat-look.ts';
+import { continueInConsole } from '#ai/conversations/continue-in-console.ts';
 import type { AIConversationScope } from '#ai/conversations/conversation-scope.ts';
 import {
   type AIConversationSummary,
+  getAIConversation,
   renameAIConversation,
   setActiveAIConversationId,
 } from '#ai/conversations/conversation-store.host.ts';
@@ -45,9 +47,12 @@ export function AIHistoryWorkspace({
   const scroller = useRef<HTMLDivElement>(null);
   const [renamed, setRenamed] = useState<AIConversationSummary | null>(null);
 
-  const select = async (id: string | null) => {
+  const select = async (chosen: AIConversationSummary | null) => {
     try {
-      await setActiveAIConversationId(id, conversationScope);
+      const isOwn = !chosen || chosen.scopeType === conversationScope.scopeType;
+      const foreign = isOwn ? null : await getAIConversation(chosen.id);
+      if (foreign) await continueInConsole(foreign);
+      else await setActiveAIConversationId(chosen?.id ?? null, conversationScope);
       onSelectionComplete();
     } catch (error) {
       void showOperationError(t('history.loadFailed'), error);
@@ -83,7 +88,7 @@ export function AIHistoryWorkspace({
               <ConversationRow
                 conversation={conversation}
                 active={conversation.id === activeId}
-                onPress={() => void select(conversation.id)}
+                onPress={() => void select(conversation)}
                 onRename={() => setRenamed(conversation)}
                 onDelete={() => void askToDeleteConversation(conversation, colorScheme)}
               />
@@ -132,7 +137,9 @@ function RenamePrompt({ conversation, colorScheme, onClose }: RenamePromptProps)
       confirmLabel={common('actions.save')}
       busy={running !== null}
       {...(colorScheme && { colorScheme })}
-      validate={(text) => text.trim() !== '' && text.trim().length <= longestTitle}
+      validate={(text) =>
+        text.trim() !== '' && text.trim() !== conversation?.title && text.trim().length <= longestTitle
+      }
       onClose={onClose}
       onSubmit={(text) =>
         conversation && void run('rename', t('history.renameTitle'), () => rename(conversation.id, text))

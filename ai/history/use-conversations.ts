@@ -23,7 +23,8 @@ export function useConversations(scope: AIConversationScope): Conversations | nu
     const wanted = { scopeType, scopeTargetId };
     try {
       const [list, activeId] = await Promise.all([
-        listAIConversations(wanted),
+        // The console has those of all terminals too: a host may be gone by now.
+        listAIConversations(scopeType === 'global' ? undefined : wanted),
         getActiveAIConversationId(wanted),
       ]);
       setConversations({ list, activeId });

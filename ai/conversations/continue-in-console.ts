@@ -1,8 +1,20 @@
 import type { AIConversation, MessageRecord } from '#contract/ssh/agent-conversation.ts';
 import { globalAIConversationScope } from './conversation-scope.ts';
+import {
+  getAIConversation,
+  saveAIConversation,
+  setActiveAIConversationId,
+} from './conversation-store.host.ts';
+
+/** Puts a copy of a terminal's conversation in front in the console. As long as nothing is added here, it is the same one. */
+export async function continueInConsole(conversation: AIConversation): Promise<void> {
+  const id = `${conversation.id}@${conversation.updatedAt}`;
+  if (!(await getAIConversation(id))) await saveAIConversation(copyForConsole(conversation, id, Date.now()));
+  await setActiveAIConversationId(id, globalAIConversationScope);
+}
 
 /** There another agent goes on, which knows nothing of the calls of this one. */
-export function copyConversationToConsole(
+function copyForConsole(
   { schemaVersion, agentModel, title, messages }: AIConversation,
   id: string,
   now: number,

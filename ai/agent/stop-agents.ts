@@ -1,6 +1,6 @@
 import { aiClient } from './ai-client.ts';
 
-/** As if the user had said "Stop" in every chat, and taken back what waits there. */
+/** As if the user had said "Stop" in every chat. What waits there goes back to where he writes. */
 export async function stopAgents(): Promise<void> {
   const atWork = (await aiClient.list()).filter(({ busy }) => busy);
   // One may have ended by itself meanwhile.
@@ -9,11 +9,11 @@ export async function stopAgents(): Promise<void> {
 
 async function stop(id: string): Promise<void> {
   const { queuedPrompts } = await aiClient.takeOver(id);
-  // One may have its turn meanwhile.
+  // One may have its turn meanwhile. Each comes before what the chat has got back already.
   await Promise.allSettled(
-    queuedPrompts.map(({ clientMessageId }) =>
-      aiClient.send(id, { type: 'delete_queued_message', clientMessageId }),
-    ),
+    queuedPrompts
+      .toReversed()
+      .map(({ clientMessageId }) => aiClient.send(id, { type: 'delete_queued_message', clientMessageId })),
   );
   await aiClient.send(id, { type: 'cancel' });
 }

@@ -249,9 +249,12 @@ describe.runIf(labWorksHere)('a chat', () => {
     answers = [{ text: 'A long answer', delayMs: 100 }];
     await ask('Third');
     await ask('Fourth');
+    await ask('Fifth');
+    chat.write({ text: 'half written', mentions: [] });
     await stopAgents();
     await idle();
     expect(words().slice(2)).toEqual(['Third']);
+    expect(chat.get().draft.text).toBe('Fourth\nFifth\nhalf written');
   });
 
   test('gives back what could not be sent', async () => {

@@ -68,6 +68,8 @@ export class AIChat {
     this.set(withAnswerParts(this.state, text, reasoning)),
   );
   private decisionTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Questions that the user has deleted himself. */
+  private readonly unwanted = new Set<string>();
   /** What stood in the composer before a question was opened in it. */
   private putAside: ChatDraft = emptyDraft;
 
@@ -201,6 +203,7 @@ export class AIChat {
 
   /** Rejects when the agent has taken the question up meanwhile. */
   async deleteQueued({ id }: AIChatMessage): Promise<void> {
+    this.unwanted.add(id);
     await this.send({ type: 'delete_queued_message', clientMessageId: id }, true);
   }
 
@@ -449,6 +452,10 @@ export class AIChat {
       return;
     }
     this.parts.flush();
+    if (event.type === 'queued_message_deleted' && !this.unwanted.has(event.clientMessageId)) {
+      const message = this.state.queue.find(({ id }) => id === event.clientMessageId);
+      if (message) this.takeBack(message);
+    }
     this.set(timelineAfter(this.state, event));
     if (event.type === 'user_message') this.followEdited(event.clientMessageId);
     if (event.type !== 'tool_execution') return;

@@ -1,5 +1,5 @@
 import { aiClient } from '#ai/agent/ai-client.ts';
-import { removeAIConversations } from './conversation-store.host.ts';
+import { listAIConversations, removeAIConversations } from './conversation-store.host.ts';
 
 export async function deleteAIConversation(id: string): Promise<void> {
   await endAgents((conversationId) => conversationId === id);
@@ -9,6 +9,13 @@ export async function deleteAIConversation(id: string): Promise<void> {
 export async function clearAllAIConversations(): Promise<void> {
   await endAgents(() => true);
   await removeAIConversations();
+}
+
+/** Of the conversations that agents work on now. */
+export async function titlesAtWork(): Promise<string[]> {
+  const [agents, conversations] = await Promise.all([aiClient.list(), listAIConversations()]);
+  const atWork = new Set(agents.filter(({ busy }) => busy).map(({ conversationId }) => conversationId));
+  return conversations.filter(({ id }) => atWork.has(id)).map(({ title }) => title);
 }
 
 /** An agent that still works on a conversation would bring it back. */

@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react';
-import { clearAllAIConversations } from '#ai/conversations/delete-conversations.ts';
+import { clearAllAIConversations, titlesAtWork } from '#ai/conversations/delete-conversations.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { useRunning } from '#ui/alerts/use-running.ts';
@@ -92,9 +92,13 @@ function HistorySection() {
   const { t } = useTranslation('ai');
   const { running, run } = useRunning();
   const clear = async () => {
+    const titles = await titlesAtWork().catch(() => []);
     const isSure = await confirmAction({
       title: t('settings.alerts.clearHistoryTitle'),
-      message: t('settings.alerts.clearHistoryDescription'),
+      message: [
+        t('settings.alerts.clearHistoryDescription'),
+        ...titles.map((title) => t('settings.alerts.clearHistoryAtWork', { title })),
+      ].join('\n'),
       confirmLabel: t('settings.clearHistory'),
     });
     if (!isSure) return;

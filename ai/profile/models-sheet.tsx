@@ -189,7 +189,10 @@ function AddModelRow({ text, onChange, onAdd }: AddModelRowProps) {
         value={text}
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) onAdd();
+          if (event.key !== 'Enter' || event.nativeEvent.isComposing || !text.trim()) return;
+          // Else the sheet takes it for its own, and closes.
+          event.preventDefault();
+          onAdd();
         }}
       />
       <IconButton

@@ -230,7 +230,7 @@ const verdicts: Record<string, string> = {
     docker network inspect x/../../containers/web/json
     ip link s eth1 name x
     ip addr show br_netfilter
-    pip show --local .bashrc
+    cd /srv/shared && pip install -r wanted
     service --status-all
     mkfs.ext4 /dev/sdb1
     mysql -e "drop database shop"

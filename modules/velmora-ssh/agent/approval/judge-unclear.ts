@@ -20,7 +20,7 @@ const takesFiles =
  */
 const common = [
   takesFiles,
-  /^((nginx|httpd|php-fpm[\d.]*) -\w+|pip3? (install|list|show)|certbot renew) /,
+  /^((nginx|httpd|php-fpm[\d.]*) -\w+|pip3? (install|list|show)(?!.* (-|\S*[./]))|certbot renew) /,
   /^(systemctl|service|rc-service) (\S+ )?(status|show|cat|is-\w+|list-\w+|daemon-reload|start|restart|reload|enable)\b|^(journalctl|supervisorctl status|rpm -q\w*) /,
   /^apt(-get)? (-[yq]+ )*(update|upgrade|install|list|show)( -[yq]+| [a-z][\w.+-]*[\w+])* $/,
   /^(docker|podman) (ps|info|inspect|events|top|logs|images|volume ls|network (ls|inspect)|pull|start|stop|restart) |^kubectl (get|describe|logs|top) /,

@@ -25,6 +25,9 @@ const quietFields = [
 
 type PlainField = (typeof namingFields | typeof comparedFields)[number];
 
+/** Of a bastion that both devices have signed in to anew: either one lets both in. */
+const signInFields = ['apiToken', 'apiTokenId'];
+
 /**
  * Fields of the same part mean something only together. An address, its login and all that isn't named here, such as secrets
  * and what a later version may add, are one.
@@ -99,7 +102,9 @@ export function mergeRecord(
   const settled = { base, local: { ...local }, remote: { ...remote } };
   for (const field of quietFields) settle(settled, [field], undecided, true);
   const others = differingFields(local, remote, parts.flat());
-  for (const part of [...parts, others]) settle(settled, part, isDecided);
+  for (const part of parts) settle(settled, part, isDecided);
+  const isSignIn = others.every((field) => signInFields.includes(field));
+  settle(settled, others, isDecided, isSignIn);
   return differingFields(settled.local, settled.remote).length === 0
     ? { merged: settled.local }
     : { conflict: settled };

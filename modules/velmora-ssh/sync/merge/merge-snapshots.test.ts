@@ -431,6 +431,11 @@ test('settings are joined name by name, and records in them one by one', () => {
       remoteDetails: { 'zorvane.profiles': 'three · 5' },
     },
   ]);
+  const signedIn = (apiToken: string) =>
+    settings({ zorvane: { profiles: [{ ...profile('x'), apiToken, apiTokenId: `id of ${apiToken}` }] } });
+  expect(merged(signedIn('old'), signedIn('here'), signedIn('there')).settings).toEqual(
+    signedIn('there').settings,
+  );
   // The answer is about what both have changed, and gives up nothing else.
   const withNew = edited('two', profile('new'));
   const answered = merged(bastion('x'), edited('one'), withNew, { settings: 'local' }).settings;

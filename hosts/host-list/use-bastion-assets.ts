@@ -1,8 +1,9 @@
-import { useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react';
 import { activeBastion, type Bastion } from '#hosts/bastion.ts';
 import { instanceAssetsState } from '#session/bastion/instance-assets.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { useFocusEffect } from '#ui/navigation/screen.tsx';
+import { useLibraryData } from '#ui/library/use-library-data.ts';
+import { useIsFocused } from '#ui/navigation/screen.tsx';
 import type { HostAssets } from './asset-source.ts';
 import { buildRemoteHostListSections } from './bastion-sections.ts';
 
@@ -14,14 +15,19 @@ export interface BastionAssets extends HostAssets {
 /** The assets of the active instance. They load ahead, and again whenever their list comes to the front. */
 export function useBastionAssets(isShown: boolean): BastionAssets {
   const { t } = useTranslation('hosts');
-  const [bastion, setBastion] = useState<Bastion | null>();
-  const load = async () => {
-    const active = await activeBastion().catch(() => null);
-    setBastion(active);
+  const { data } = useLibraryData(findActive);
+  const bastion = data?.bastion;
+  const load = () => {
     // How it goes stands in what is known of it.
-    if (active && (isShown || !active.known().nodes)) await active.loadAssets().catch(() => {});
+    if (bastion && (isShown || !bastion.known().nodes)) bastion.loadAssets().catch(() => {});
   };
-  useFocusEffect(() => void load());
+  const ask = useEffectEvent(load);
+  const isFocused = useIsFocused();
+  // Not at each change of the library.
+  const instance = bastion && `${bastion.id} ${bastion.isConnected}`;
+  useEffect(() => {
+    if (isFocused && instance) ask();
+  }, [isFocused, instance]);
   useSyncExternalStore(instanceAssetsState.listen, instanceAssetsState.get);
   const { nodes, error, isUpdating } = bastion?.known() ?? {};
 
@@ -41,6 +47,8 @@ export function useBastionAssets(isShown: boolean): BastionAssets {
     isPartial: false,
     error: error ?? null,
     isUpdating: isUpdating ?? false,
-    retry: () => void load(),
+    retry: load,
   };
 }
+
+const findActive = async () => ({ bastion: await activeBastion().catch(() => null) });

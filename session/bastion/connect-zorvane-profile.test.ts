@@ -16,7 +16,7 @@ import { installPlatform, platform } from '#platform/platform.ts';
 import { connectZorvaneProfile, saveConnectedZorvaneProfile } from './connect-zorvane-profile.ts';
 import { defaultManagedKeyName } from './managed-key.ts';
 import { saveZorvaneProfile } from './save-zorvane-profile.ts';
-import { getZorvaneSettings } from './stored-zorvane-settings.ts';
+import { chooseInstanceHere, getZorvaneSettings } from './stored-zorvane-settings.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
 import { updateZorvaneSettings } from './zorvane-settings-record.ts';
 
@@ -85,6 +85,11 @@ test('an instance is registered with its account and key, beside what came meanw
     name: connected.managedKeyName,
     publicKey: expect.stringMatching(/^ssh-ed25519 /),
   });
+
+  // Who signs in again in a terminal still sees the list that he has chosen.
+  await chooseInstanceHere('other');
+  await connectZorvaneProfile(connected, connected, { isChosen: false });
+  expect(await getZorvaneSettings()).toMatchObject({ activeProfileId: 'other' });
 
   instance.requests.length = 0;
   await saveConnectedZorvaneProfile(shownLive(connected), { ...connected, name: 'Renamed' });

@@ -5,46 +5,25 @@ import { createVelmoraId } from '#core/velmora-id.ts';
 import { upsertManagedKey } from './managed-key.ts';
 import { requestZorvaneJSON } from './request-zorvane-json.ts';
 import { saveZorvaneProfile } from './save-zorvane-profile.ts';
-import {
-  authorizeInBrowser,
-  newAuthorization,
-  type ZorvaneAuthorizationRequest,
-} from './zorvane-authorizations.ts';
+import { authorizeInBrowser, newAuthorization } from './zorvane-authorizations.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
 
-/**
- * The user allows the app at the instance, in the browser. The instance is then the active one. `opened` is what the
- * form began with. The signal gives it up: nothing is stored then, and it rejects.
- */
-export const connectZorvaneProfile = (
-  edited: ZorvaneProfile,
-  opened: ZorvaneProfile | null = null,
-  signal?: AbortSignal,
-): Promise<void> => provision(edited, opened, newAuthorization(), signal);
-
-/** For a connected instance whose address is still the same. Another private key is registered there first. */
-export async function saveConnectedZorvaneProfile(
-  opened: Opened<ZorvaneProfile>,
-  edited: ZorvaneProfile,
-): Promise<void> {
-  const stored = opened.content;
-  const { managedKeyName, managedKeyFingerprint } = stored;
-  const key =
-    stored.credentialId === edited.credentialId
-      ? { managedKeyName, managedKeyFingerprint }
-      : await upsertManagedKey(edited);
-  await saveZorvaneProfile({ ...edited, ...key }, opened);
+interface ConnectOptions {
+  /** Gives it up: nothing is stored then, and it rejects. */
+  signal?: AbortSignal;
+  /** Whether the instance is then the active one. */
+  isChosen?: boolean;
 }
 
-async function provision(
+/** The user allows the app at the instance, in the browser. `opened` is what the form began with. */
+export async function connectZorvaneProfile(
   edited: ZorvaneProfile,
-  opened: ZorvaneProfile | null,
-  request: ZorvaneAuthorizationRequest,
-  signal?: AbortSignal,
+  opened: ZorvaneProfile | null = null,
+  { signal, isChosen = true }: ConnectOptions = {},
 ): Promise<void> {
   const address = readServiceURL(edited.baseUrl);
   const { baseUrl } = normalizeZorvaneProfile(edited);
-  const { token, tokenId } = await authorize(baseUrl, request, signal);
+  const { token, tokenId } = await authorize(baseUrl, signal);
   const profile = normalizeZorvaneProfile({
     ...edited,
     id: edited.id || createVelmoraId(),
@@ -60,10 +39,25 @@ async function provision(
   const accountEmail = readTrimmedText(account?.email);
   const connected = { ...profile, accountUsername, accountEmail, ...(await upsertManagedKey(profile)) };
   signal?.throwIfAborted();
-  await saveZorvaneProfile(connected, opened && shownLive(opened), true);
+  await saveZorvaneProfile(connected, opened && shownLive(opened), isChosen);
 }
 
-async function authorize(baseUrl: string, request: ZorvaneAuthorizationRequest, signal?: AbortSignal) {
+/** For a connected instance whose address is still the same. Another private key is registered there first. */
+export async function saveConnectedZorvaneProfile(
+  opened: Opened<ZorvaneProfile>,
+  edited: ZorvaneProfile,
+): Promise<void> {
+  const stored = opened.content;
+  const { managedKeyName, managedKeyFingerprint } = stored;
+  const key =
+    stored.credentialId === edited.credentialId
+      ? { managedKeyName, managedKeyFingerprint }
+      : await upsertManagedKey(edited);
+  await saveZorvaneProfile({ ...edited, ...key }, opened);
+}
+
+async function authorize(baseUrl: string, signal?: AbortSignal) {
+  const request = newAuthorization();
   const { state, redirectURI: callback } = request;
   const query = new URLSearchParams({ callback, state, name: 'Velmora' });
   const returned = await authorizeInBrowser(`${baseUrl}/api/oauth/authorize?${query}`, request, signal);

@@ -4,6 +4,8 @@ import { sharedState } from '#platform/shared-state.ts';
 
 /** What is known of the servers behind an instance. All who show or use them read it here. */
 export interface InstanceAssets {
+  /** The instance's own name: another one may have a server that is called the same. */
+  label: string;
   /** As it has told last; null until it has answered once. */
   nodes: readonly BastionAssetNode[] | null;
   /** The user's text, when it has not answered since. */
@@ -26,6 +28,7 @@ export function tellOfInstance(id: string, changes: Partial<InstanceAssets>): vo
 }
 
 export const unknownAssets: InstanceAssets = {
+  label: 'Zorvane',
   nodes: null,
   error: null,
   wantsSignIn: false,

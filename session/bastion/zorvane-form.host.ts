@@ -42,10 +42,11 @@ export async function openZorvaneForm(id: string): Promise<OpenedZorvaneForm> {
 export function connectFromZorvaneForm(
   edited: ZorvaneProfile,
   opened: ZorvaneProfile | null,
+  isChosen = true,
 ): Promise<boolean> {
   connection?.giveUp.abort();
   const giveUp = new AbortController();
-  const ended = connectZorvaneProfile(edited, opened, giveUp.signal).then(
+  const ended = connectZorvaneProfile(edited, opened, { signal: giveUp.signal, isChosen }).then(
     () => {
       if (connection === own) connection = null;
       return true;
@@ -60,10 +61,13 @@ export function connectFromZorvaneForm(
   return ended;
 }
 
-/** With all that is saved of it. Resolves to false when it was given up here, or the instance is gone. */
+/**
+ * With all that is saved of it: the lists stay with the instance that they show. Resolves to false when it was given up
+ * here, or the instance is gone.
+ */
 export async function signInAgain(id: string): Promise<boolean> {
   const profile = await findProfile(id);
-  return profile !== null && connectFromZorvaneForm(profile, profile);
+  return profile !== null && connectFromZorvaneForm(profile, profile, false);
 }
 
 /** For a form that finds itself `connecting`. */

@@ -83,6 +83,7 @@ function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) 
   const { stored, isConnected, connecting } = opened;
   const { t } = useTranslation('sync');
   const { t: common } = useTranslation('common');
+  const { t: hostText } = useTranslation('hosts');
   const form = useForm(() => zorvaneDraft(connecting ?? stored ?? newProfile(id)));
   const { draft, saving, setMessage } = form;
   const { login, ...profile } = draft;
@@ -123,7 +124,8 @@ function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) 
       const opened = asOpened(edited(connecting && stored ? zorvaneDraft(stored) : form.opened));
       if (opened) await saveFromZorvaneForm(opened, edited());
     }, showInstances);
-  const actionLabel = isConnected ? t('zorvane.reconnect') : t('zorvane.connect');
+  const signInLabel = stored?.accountUsername ? hostText('status.signIn') : t('zorvane.connect');
+  const actionLabel = isConnected ? t('zorvane.reconnect') : signInLabel;
   return (
     <FormPage
       title={stored ? t('zorvane.edit', { name: getZorvaneProfileLabel(stored) }) : t('zorvane.add')}

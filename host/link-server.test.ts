@@ -317,9 +317,7 @@ test('failures keep what the app reads in them, and a cancelled call ends at onc
   expect(received.cause).toMatchObject({ name: 'TypeError', message: 'inner', code: 'EACCES' });
   expect(await fail('plain')).toMatchObject({ message: 'plain' });
   expect(
-    await fail(
-      Object.assign(new AggregateError([failure, 'plain']), { code: 'ETIMEDOUT', details: cyclic }),
-    ),
+    await fail(Object.assign(new AggregateError([failure, 'plain']), { code: 'ETIMEDOUT', details: cyclic })),
   ).toMatchObject({
     message: 'ETIMEDOUT',
     errors: [{ message: 'refused', code: 'ECONNREFUSED', cause: { code: 'EACCES' } }, { message: 'plain' }],

@@ -6,6 +6,7 @@ import { recogniseServer } from '#core/hosts/known-host-store.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { promptForChallenge, promptForRefusedLogin } from './authentication-prompt.ts';
+import { loadZorvaneSSHAssets } from './bastion/zorvane-assets.host.ts';
 import { SSHAuthenticationError, SSHConnectError, SSHHostKeyError } from './engine-client/connect-errors.ts';
 import { listenToEngine } from './engine-client/engine.ts';
 import type { NativeSSHClient } from './engine-client/ssh-client.ts';
@@ -247,6 +248,9 @@ export class SessionConnector {
       debugLog: debugLog ?? null,
       pendingAuthentication: null,
     });
+    const instance = this.store.get(id)?.zorvaneTarget?.profileId;
+    // The way there doesn't tell whether the instance wants a new sign-in.
+    if (instance) loadZorvaneSSHAssets(instance).catch(() => {});
   }
 
   /** False when no answer of the user's would help. */

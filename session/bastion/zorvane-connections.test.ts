@@ -23,6 +23,7 @@ import { NativeSSHClient } from '#session/engine-client/ssh-client.ts';
 import { listSessionHistories } from '#session/recent-connections.host.ts';
 import { createSessionManager } from '#session/session-manager.ts';
 import { activeBastionFinder } from './active-bastion.ts';
+import { instanceAssetsState } from './instance-assets.ts';
 import { loadZorvaneSSHAssets, resolveZorvaneSSHAsset } from './zorvane-assets.host.ts';
 import { buildZorvaneSSHConnection } from './zorvane-connections.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
@@ -261,7 +262,8 @@ async function managedKey() {
 
 test.runIf(labWorksHere)('an asset opens through the instance, with a login for this once', async () => {
   const manager = createSessionManager(new NativeSSHClient());
-  const id = manager.openZorvaneSession('p', await shop());
+  const asset = await shop();
+  const id = manager.openZorvaneSession('p', asset);
   expect(manager.getSession(id)).toMatchObject({ hostId: 'zorvane:p:shop', host: { address: 'shop.test' } });
   const asked = () => manager.getSession(id)?.pendingHostKey?.id ?? '';
   await vi.waitFor(() => expect(asked()).toBeTruthy(), 10_000);
@@ -270,4 +272,13 @@ test.runIf(labWorksHere)('an asset opens through the instance, with a login for 
   expect(manager.getSFTPFavoriteScope(id)).toBe('zorvane:p/shop');
   expect(await listSessionHistories()).toEqual([]);
   await manager.destroy(id);
+
+  // With a key of its own the terminal asks the instance nothing before it comes.
+  const { credentialId } = await managedKey();
+  await register({ credentialId, accountUsername: 'ann', apiToken: 'expired' });
+  const told = vi.spyOn(console, 'error').mockReturnValue();
+  const refused = manager.openZorvaneSession('p', asset);
+  await vi.waitFor(() => expect(instanceAssetsState.get().p?.wantsSignIn).toBe(true), 10_000);
+  await manager.destroy(refused);
+  told.mockRestore();
 });

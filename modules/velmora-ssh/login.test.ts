@@ -107,7 +107,8 @@ describe.skipIf(!labWorksHere)('a failed connect is reported:', () => {
     ['a lost key: invalid private key', 'ssh_connect_failed', () => withKey(null)],
     ['refused port', 'ECONNREFUSED', () => ({ port: 1 })],
     ['refused port of a name with two addresses', 'ECONNREFUSED', () => ({ host: 'localhost', port: 1 })],
-    ['unknown name', 'ENOTFOUND', () => ({ host: 'nowhere.invalid' })],
+    // No name server is asked for this one: not every machine has one that answers.
+    ['unknown name', 'ENOTFOUND', () => ({ host: 'nowhere..invalid' })],
   ])('%s', async (name, code, changes) => {
     const { port = ports.sshd as string, ...others } = changes();
     const knownHostPublicKey = Number(port) === 1 ? null : await hostKey(port);

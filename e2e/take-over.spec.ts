@@ -215,9 +215,10 @@ test('transfers go on after a restart, and nobody calls one failed that does in 
   const arrived = join(lab.folder, 'home/note.md');
   writeFileSync(arrived, 'changed since');
   await app.kill();
-  await expect(page.getByText('Reconnecting…')).toBeVisible();
+  // The page says so, and its session.
+  await expect(page.getByText('Reconnecting…').first()).toBeVisible();
   const restarted = await startApp(app.dataFolder, Number(new URL(app.address).port));
-  await expect(page.getByText('Reconnecting…')).toBeHidden();
+  await expect(page.getByText('Reconnecting…')).toHaveCount(0);
   await expect(button(page, 'Cancel endless.bin')).toBeVisible();
   await button(page, 'Cancel film.mov').click();
   await expect(button(page, 'Cancel film.mov')).toBeHidden();

@@ -106,6 +106,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       echo 'print(1)' >/home/other/logs/x.log; echo x=1 >/srv/shared/env.sh; chown -R 4343 /srv/shared /home/other; ln -s /home/other/logs/x.log /srv/shared/json.py
       mkdir -p /run/lock; echo 'print(1)' >/run/lock/csv.py; chown 4343 /run/lock/csv.py; ln -s /run/lock/csv.py /srv/shared/csv.py
       echo '#!/srv/shared/env.sh' >/opt/bin/mailq; chmod 755 /opt/bin/mailq /srv/shared/env.sh
+      cp /usr/bin/id /usr/local/bin/whose; chown 0:4343 /usr/local/bin/whose; chmod 775 /usr/local/bin/whose
       mount -t tmpfs x /usr/local/lib; mkdir -p /usr/local/lib/docker/cli-plugins; ln -s /srv/shared/env.sh /usr/local/lib/docker/cli-plugins/docker-x
       echo 'secret planted-secret' >/srv/shop.conf; mkdir -p /etc/netplan; echo '{"password": "planted-secret"}' >/etc/netplan/b.yaml
       setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
@@ -125,6 +126,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       "cd /srv/shared && python3 -c 'import csv'": '/run/lock/csv.py',
       // Root's own programs would start some of theirs.
       mailq: 'starts mailq',
+      whose: '/usr/local/bin/whose',
       'docker ps': 'starts docker',
       'docker exec web timeout 5 cat /etc/hostname': '/var/run/docker.sock',
       'cat notes.txt; rm notes.txt': `${home}/notes.txt`,

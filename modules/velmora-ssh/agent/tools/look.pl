@@ -238,7 +238,7 @@ sub about {
   my @owners = ($owner // (stat $path =~ s{[^/]*$}{.}r)[4], (lstat $path)[4]);
   # Root works on files of others all day, but whose programs it runs counts.
   my $runs = $does eq 'starts' || ($program // '') =~ $interpreters;
-  my $isForeign = (($mode // 0) & 0170000) == 0100000 && ($mode & 2 || $runs && $mode & 020 && ($group != $> || (getgrgid $group)[3])) || grep { $_ && $_ != $> && $_ != ($ENV{SUDO_UID} // 0) } @owners;
+  my $isForeign = (($mode // 0) & 0170000) == 0100000 && ($mode & 2 || $runs && $mode & 020 && ($group && $group != $> || (getgrgid $group)[3])) || grep { $_ && $_ != $> && $_ != ($ENV{SUDO_UID} // 0) } @owners;
   return $does . (($> || $runs) && $isForeign ? ' for others ' : ' ') . nameOf($path, $flags // 0);
 }
 
@@ -285,7 +285,7 @@ sub isOpen {
   my ($user, $group) = (stat $file)[4, 5];
   # Only root and the user have written it. Many users have a group of their own, with the same number.
   my $isAlone = sub { $_[0] == $_[1] && !(getgrgid $_[0])[3] };
-  my $isOurs = !($mode & 2) && (!$user || $user == $> && (!($mode & 020) || $isAlone->($group, $user)));
+  my $isOurs = !($mode & 2) && (!$user || $user == $>) && (!($mode & 020) || $isAlone->($group, $user));
   # Asked for elsewhere, it lies behind a link, which others may move.
   my $asked = $path =~ s{^(/proc/\d+/(cwd|fd/\d+))}{readlink $1}er;
   my $beginning = sub { sysopen my $text, '/proc/self/fd/' . fileno $file, 04000 or return "\x7fELF"; read $text, my ($read), $_[0]; return $read };
@@ -445,7 +445,7 @@ for (;;) {
     # What a project's settings name would read with its rights.
     end("starts $name") if $file && isTrusted($pid) && $name !~ m{/git$};
     # It would need the rights of others, or is no program of the system. The interpreter of a script the kernel opens by itself.
-    my $isForeign = sub { $_[0] !~ m{^/(usr|s?bin|lib\w*|etc/(needrestart|update-motd\.d))/} || (stat $_[0])[4] };
+    my $isForeign = sub { $_[0] !~ m{^/(usr|s?bin|lib\w*|etc/(needrestart|update-motd\.d))/} || (stat $_[0])[4] || about('starts', $_[0]) =~ / for others / };
     end(about('starts', $path)) if $file && $isForeign->($name);
     end("acts as another user: $name") if $file && (stat $file)[2] & 06000;
     end("looks into all programs: $name") if $file && $name =~ m{/(lsof|fuser|pwdx)$};

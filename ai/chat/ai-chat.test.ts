@@ -77,6 +77,7 @@ describe.runIf(labWorksHere)('a chat', () => {
       nativeSessionId: nativeSessionId ?? '',
       hostId: hostId ?? '',
       getRecentOutput: (lines) => lab.terminals.readRecent(id, lines),
+      resume: () => void lab.manager.resume(id),
     };
   }
   function open(scope: AIChatScope): void {
@@ -400,6 +401,14 @@ describe.runIf(labWorksHere)('a chat', () => {
     if (run) await chat.decide(run, true);
     await until(({ busy }) => !busy);
     expect(words()).toEqual(['Touch it', 'I look.', 'succeeded', 'I look.', 'succeeded', 'Both done.']);
+
+    // At rest it leaves the terminal as it is, until it is asked again.
+    await lab.manager.write(id, 'TMOUT=4\r');
+    await lab.until(id, ({ closeReason }) => closeReason === 'turned-away');
+    answers = [runs('uname'), { text: 'Still Linux.' }];
+    await ask('And now?');
+    await until(({ busy }) => !busy);
+    expect(words().slice(-2)).toEqual(['succeeded', 'Still Linux.']);
     await lab.manager.destroy(id);
   });
 

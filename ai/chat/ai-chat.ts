@@ -375,7 +375,10 @@ export class AIChat {
   }
 
   private send(command: AgentCommand, isAtWork: boolean, isWanted?: () => boolean): Promise<void> {
-    return this.agent.send(command, this.state.conversationId, isAtWork, isWanted);
+    const { scope, conversationId } = this.state;
+    // The server may have ended its shell while the user was reading.
+    if (scope.kind === 'terminal') scope.resume();
+    return this.agent.send(command, conversationId, isAtWork, isWanted);
   }
 
   private prompt(text: string, clientMessageId: string): Prompt {

@@ -14,6 +14,8 @@ export type AIChatScope =
       commandPolicy?: ApprovalPolicy;
       /** The last lines that the terminal shows. */
       getRecentOutput: (lines: number) => string;
+      /** Connects a terminal again that has ended. */
+      resume: () => void;
     };
 
 /** All terminals of one host share their conversations. */

@@ -57,6 +57,7 @@ function TerminalChat({ sessionId, nativeSessionId, host, visible, onClose }: Te
     hostId,
     ...(aiCommandPolicy !== 'default' && { commandPolicy: aiCommandPolicy }),
     getRecentOutput: (lines) => sshSessionManager.getRecentOutput(sessionId, lines),
+    resume: () => void sshSessionManager.resume(sessionId).catch(() => {}),
   };
   // It comes back with the terminal's screen when the user has been elsewhere.
   const isShown = useIsFocused() && visible;

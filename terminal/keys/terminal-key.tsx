@@ -24,6 +24,8 @@ export function TerminalKey({ item, interactions, disabled, className }: Termina
     type: 'button' as const,
     className: classNames(styles.key, typeof Face === 'string' && Face.length > 5 && styles.long, className),
     'aria-label': accessibilityLabel,
+    // Who taps it types.
+    'data-key': '',
     disabled,
     children: typeof Face === 'string' ? Face : <Face size={18} />,
   };

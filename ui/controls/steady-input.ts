@@ -18,7 +18,8 @@ let typed: { time: number; goal: unknown } | null = null;
 let lookedUpAt = Number.NEGATIVE_INFINITY;
 /** When something else got the keyboard. */
 let changedAt = Number.NEGATIVE_INFINITY;
-let refusedAt = Number.NEGATIVE_INFINITY;
+/** When a key or tap last met nothing that was ready for it. */
+let astrayAt = Number.NEGATIVE_INFINITY;
 
 /** The user has tapped, closed a layer, gone back or come back to the page: what comes then is what he waits for. */
 export function userLooksUp(): void {
@@ -41,7 +42,7 @@ export function onceSeen(callback: () => void, mayBeWanted: boolean): Unlisten {
     return () => {};
   }
   const timer = setInterval(() => {
-    if (performance.now() - Math.max(cameAt, lookedUpAt, refusedAt) < pause) return;
+    if (performance.now() - Math.max(cameAt, lookedUpAt, astrayAt) < pause) return;
     clearInterval(timer);
     callback();
   }, 50);
@@ -50,7 +51,7 @@ export function onceSeen(callback: () => void, mayBeWanted: boolean): Unlisten {
 
 /** Its user can't have seen where it goes. */
 export function refuse(event: Event): void {
-  refusedAt = event.timeStamp;
+  astrayAt = event.timeStamp;
   event.preventDefault();
   event.stopImmediatePropagation();
 }
@@ -61,6 +62,8 @@ export function steadyKeys(): void {
     'keydown',
     (event) => {
       isRefused = isBlind(event);
+      // Who answers a question looks at it first: other keys than those for its fields were meant for something else.
+      if (!(event.target as Element).matches(':read-write')) astrayAt = event.timeStamp;
       if (!isRefused && event.key === 'Escape' && frontLayer()) userLooksUp();
     },
     true,
@@ -88,7 +91,8 @@ export function steadyKeys(): void {
   });
 }
 
-function isBlind({ target, timeStamp: time }: KeyboardEvent): boolean {
+/** Whether a key, or one on the screen, was meant for something else. */
+export function isBlind({ target, timeStamp: time }: KeyboardEvent | PointerEvent): boolean {
   const front = frontLayer();
   // It gets the keyboard a moment after it has come.
   const isBehind = front !== undefined && target !== document.body && !front.contains(target as Node);

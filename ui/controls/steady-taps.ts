@@ -1,4 +1,4 @@
-import { refuse, userLooksUp } from './steady-input.ts';
+import { isBlind, refuse, userLooksUp } from './steady-input.ts';
 
 /** In pixels: a finger that went farther doesn't tap. */
 const tapReach = 12;
@@ -33,9 +33,10 @@ export function steadyTaps(): void {
     'pointerdown',
     (event) => {
       pressed = tapOf(event);
-      isRefused = last !== null && isHasty(last, pressed);
+      const isKey = pressed.control?.matches('[data-key]');
+      isRefused = isKey ? isBlind(event) : last !== null && isHasty(last, pressed);
       if (isRefused) refuse(event);
-      else userLooksUp();
+      else if (!isKey) userLooksUp();
     },
     true,
   );

@@ -11,6 +11,7 @@ import { classNames } from '#ui/controls/class-names.ts';
 import notice from '#ui/controls/notice-dot.module.css';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useIsFocused } from '#ui/navigation/screen.tsx';
@@ -116,16 +117,23 @@ function SessionChip({
         </span>
       </button>
       {onClose && (
-        <button
-          type="button"
-          className={styles.close}
-          aria-label={t(showsTmux(session) ? 'leaveTmux' : 'closeSession')}
-          onClick={onClose}
-        >
-          <CircleX size={16} />
-        </button>
+        <CloseButton
+          label={t(showsTmux(session) ? 'leaveTmux' : 'closeSession')}
+          position={position}
+          onClose={onClose}
+        />
       )}
     </div>
+  );
+}
+
+/** Takes no tap that was meant for the terminal, or the workspace, whose button was here until now. */
+function CloseButton({ label, position, onClose }: { label: string; position: number; onClose: () => void }) {
+  const isSeen = useIsSeen(`${label} ${position}`, true);
+  return (
+    <button type="button" className={styles.close} aria-label={label} inert={!isSeen} onClick={onClose}>
+      <CircleX size={16} />
+    </button>
   );
 }
 

@@ -25,6 +25,8 @@ export async function exportSyncData(): Promise<SyncData> {
 
 export interface StoredRow extends PayloadRow {
   id: string;
+  /** Not all tables have a column for it. */
+  name?: string;
 }
 
 /** Damaged records, if these are wanted, are left out and added there. */
@@ -32,9 +34,9 @@ export async function readSyncData(handle: DatabaseHandle, damaged?: StoredRow[]
   const list = async (sql: string) => parseAll(await handle.all<StoredRow>(sql), damaged);
   const [hosts, secretsOfHosts, credentials, secretsOfCredentials, storedProxies, settings] =
     await Promise.all([
-      list('SELECT id, payload FROM hosts ORDER BY groupId, orderIndex, createdAt'),
+      list('SELECT id, name, payload FROM hosts ORDER BY groupId, orderIndex, createdAt'),
       readAllSecrets(handle, hostSecrets),
-      list('SELECT id, payload FROM credentials ORDER BY name COLLATE NOCASE, createdAt, id'),
+      list('SELECT id, name, payload FROM credentials ORDER BY name COLLATE NOCASE, createdAt, id'),
       readAllSecrets(handle, credentialSecrets),
       list('SELECT id, payload FROM network_proxies ORDER BY id'),
       getSharedSettingsForExport(handle),
@@ -82,8 +84,8 @@ export async function readSyncData(handle: DatabaseHandle, damaged?: StoredRow[]
       ...secretsOfCredentials.get(credential.id),
     })),
     hostGroups: await getJSONValue<SyncRecord[]>(handle, hostGroupsKey, []),
-    snippets: await list('SELECT id, payload FROM snippets ORDER BY groupId, orderIndex, createdAt'),
-    snippetGroups: await list('SELECT id, payload FROM snippet_groups ORDER BY orderIndex, createdAt'),
+    snippets: await list('SELECT id, name, payload FROM snippets ORDER BY groupId, orderIndex, createdAt'),
+    snippetGroups: await list('SELECT id, name, payload FROM snippet_groups ORDER BY orderIndex, createdAt'),
     portForwards: await list('SELECT id, payload FROM port_forwards'),
     terminalThemes: await list('SELECT id, payload FROM terminal_themes'),
     sftpFavoritePaths: await getJSONValue<SyncRecord[]>(handle, sftpFavoritePathsKey, []),

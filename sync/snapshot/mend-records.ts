@@ -11,7 +11,9 @@ export async function mendRecords(former: SyncData | undefined): Promise<void> {
   const names = await (await openVelmoraDatabase()).transaction(async (handle) => {
     const damaged: StoredRow[] = [];
     const data = await readSyncData(handle, damaged);
-    const names = new Map(damaged.map(({ id, payload }) => [id, /"name\W+([^"]+)/.exec(payload)?.[1] ?? id]));
+    const names = new Map(
+      damaged.map(({ id, name, payload }) => [id, name ?? /"name\W+([^"]+)/.exec(payload)?.[1] ?? id]),
+    );
     for (const key of recordLists) {
       const lost = former?.[key]?.filter(({ id }) => names.has(id)) ?? [];
       data[key] = [...(data[key] ?? []), ...lost];

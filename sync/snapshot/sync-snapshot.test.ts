@@ -157,6 +157,7 @@ test('a damaged record ends the export, so that no other device deletes it', asy
   for (const [table, columns, values] of [
     ['terminal_themes', 'id, updatedAt, payload', `'x', 1, '{"SECRET'`],
     ['network_proxies', 'id, payload', `'x', '{"SECRET'`],
+    ['snippet_groups', 'id, name, createdAt, updatedAt, payload', `'x', 'Servers', 1, 1, '{"SECRET'`],
   ]) {
     await database.run(`INSERT INTO ${table} (${columns}) VALUES (${values})`);
     await expect(exportSyncData()).rejects.toThrow('A stored record is damaged.');
@@ -164,7 +165,7 @@ test('a damaged record ends the export, so that no other device deletes it', asy
     await mendRecords(undefined);
     await exportSyncData();
   }
-  expect(mendedRecords.get()).toEqual(['x', 'x']);
+  expect(mendedRecords.get()).toEqual(['x', 'x', 'Servers']);
 });
 
 test('settings of a device neither leave it nor are overwritten', async () => {

@@ -42,6 +42,10 @@ export async function startApp(dataFolder?: string, port = 0): Promise<App> {
   host.stderr.setEncoding('utf8').on('data', (text) => {
     told += text;
   });
+  // It would outlive a bench that fails before it has stopped it.
+  const end = () => host.kill();
+  process.once('exit', end);
+  host.once('exit', () => process.off('exit', end));
   const address = await printedAddress(host);
   return {
     address,

@@ -51,10 +51,6 @@ const services: Record<string, string | string[]> = {
   /** Behind some controllers it writes to the disk. */
   smartctl: '-aAHi -l:(selftest,error) disk',
 
-  // People
-  chage: '-l! word',
-  passwd: '-S! word?',
-
   // Services and logs
   'systemctl status,systemctl is-active,systemctl is-enabled,systemctl is-failed,systemctl list-units,systemctl list-unit-files,systemctl list-timers,systemctl list-dependencies,systemctl get-default,systemctl is-system-running':
     'word*',

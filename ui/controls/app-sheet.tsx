@@ -40,7 +40,7 @@ export function AppSheet({
           style={frameStyle}
           // Without this mark a drag would move the sheet.
           data-base-ui-swipe-ignore={dismissible ? undefined : ''}
-          {...(isUnasked && { initialFocus: popup })}
+          {...(isUnasked && { initialFocus: popup, 'data-unasked': '' })}
           finalFocus={finalFocus}
         >
           {dismissible && <div className={styles.handle} />}

@@ -27,6 +27,12 @@ export function userLooksUp(): void {
   lookedUpAt = performance.now();
 }
 
+/** The user has tapped a terminal: he types there next, and waits for nothing else. */
+export function userTypesAt(terminal: Element): void {
+  typed = { time: performance.now(), goal: goalOf(terminal) };
+  lookedUpAt = Number.NEGATIVE_INFINITY;
+}
+
 /** Whether what comes up now may take the keyboard: it takes it from nobody who was at something else. */
 export const isAwaited = (): boolean => typed === null;
 

@@ -1,4 +1,5 @@
-import { isBlind, refuse, userLooksUp } from './steady-input.ts';
+import { frontLayer } from './front-layer.ts';
+import { isBlind, refuse, userLooksUp, userTypesAt } from './steady-input.ts';
 
 /** In pixels: a finger that went farther doesn't tap. */
 const tapReach = 12;
@@ -6,6 +7,9 @@ const tapReach = 12;
 /** In milliseconds and pixels: who sees nothing happen taps again there, too slowly for a browser's double tap. */
 const patience = 600;
 const secondReach = 40;
+
+/** In milliseconds: who taps on at one place without such a pause looks at no question that comes up there. */
+const pauseToRead = 1500;
 
 interface Tap {
   control: HTMLElement | null;
@@ -23,19 +27,32 @@ interface Tap {
  * A control may slip away under the finger while its screen or sheet still slides in, or its list is read anew. The browser
  * then gives the click to what has come there instead, so it is led back to the control that was pressed. The second half of
  * a double tap is meant for what was there before the first one. Nor does a slower second tap answer a question that the
- * first one has raised, or press a button that does something else since.
+ * first one has raised, or press a button that does something else since. And who taps on and on at one place answers no
+ * question that comes up there by itself.
  */
 export function steadyTaps(): void {
   let pressed: Tap | null = null;
   let last: Tap | null = null;
+  /** The newest of those that go on at one place, and what lay in front at the first. */
+  let series: { tap: Tap; front: Element | undefined } | null = null;
   let isRefused = false;
   addEventListener(
     'pointerdown',
     (event) => {
       pressed = tapOf(event);
-      const isKey = pressed.control?.matches('[data-key]');
-      isRefused = isKey ? isBlind(event) : last !== null && isHasty(last, pressed);
+      const { control } = pressed;
+      const goesOn = series && isNear(series.tap, pressed, pauseToRead);
+      series = { tap: pressed, front: goesOn ? series?.front : frontLayer() };
+      const isKey = control?.matches('[data-key]');
+      const isButton = control?.matches('button, a, label');
+      const question = isButton && control?.closest('[data-unasked]');
+      isRefused = isKey
+        ? isBlind(event)
+        : (last !== null && isHasty(last, pressed)) || Boolean(question && question !== series.front);
+      // Also while it has no connection, and something else covers its text.
+      const terminal = isButton ? null : (event.target as Element).closest('[data-connection]');
       if (isRefused) refuse(event);
+      else if (terminal) userTypesAt(terminal);
       else if (!isKey) userLooksUp();
     },
     true,
@@ -84,8 +101,12 @@ function tapOf({ target, clientX: x, clientY: y, timeStamp: time }: PointerEvent
   return { control, meaning: meaningOf(control), left, top, x, y, time };
 }
 
-function isHasty(last: Tap, { control, meaning, x, y, time }: Tap): boolean {
-  if (time - last.time > patience || Math.hypot(x - last.x, y - last.y) > secondReach) return false;
+const isNear = (last: Tap, { x, y, time }: Tap, pause: number): boolean =>
+  time - last.time <= pause && Math.hypot(x - last.x, y - last.y) <= secondReach;
+
+function isHasty(last: Tap, tap: Tap): boolean {
+  const { control, meaning } = tap;
+  if (!isNear(last, tap, patience)) return false;
   if (control === last.control) return meaning !== last.meaning;
   return Boolean(control?.closest('[role=alertdialog]')) && hasGone(last, { control });
 }

@@ -122,9 +122,12 @@ export const hasMoved = ({ closeReason }: ManagedSSHSession): boolean => closeRe
 export const hasEnded = (session: ManagedSSHSession): boolean =>
   session.status === 'disconnected' && !isLost(session) && !hasMoved(session);
 
+/** The server did, as it does for idle users, who may not know yet. */
+export const wasTurnedAway = ({ closeReason }: ManagedSSHSession): boolean => closeReason === 'turned-away';
+
 /** For its user it is still there: lists show it. What was lost counts again from the next attempt on. */
 export const isOpen = (session: ManagedSSHSession): boolean =>
-  session.status !== 'disconnected' || hasMoved(session);
+  session.status !== 'disconnected' || hasMoved(session) || wasTurnedAway(session);
 
 /** There was no connection, and no question either that could still lead to one. */
 export const hasFailed = (session: ManagedSSHSession): boolean =>

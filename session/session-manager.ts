@@ -11,6 +11,7 @@ import {
   type ManagedSSHSession,
   newSession,
   type WantedSession,
+  wasTurnedAway,
 } from './managed-session.ts';
 import { nameTerminals } from './name-terminals.ts';
 import { createPortForwards } from './port-forwards.ts';
@@ -177,7 +178,7 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
     setTimeout(async () => {
       const isAtWork =
         transfers.carriesFiles(now.id) ||
-        (now.closeReason === 'turned-away' && (await client.hasAssistantAtWork(before?.nativeSessionId)));
+        (wasTurnedAway(now) && (await client.hasAssistantAtWork(before?.nativeSessionId)));
       const session = store.get(now.id);
       if (isAtWork && session && hasEnded(session)) await manager.retry(now.id, { withShell: false });
     }, timeToClose);

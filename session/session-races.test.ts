@@ -8,6 +8,7 @@ import { i18n } from '#core/localization/i18n.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { createEventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import { NativeSSHClient } from './engine-client/ssh-client.ts';
+import { isOpen, type ManagedSSHSession } from './managed-session.ts';
 import { createSessionManager } from './session-manager.ts';
 
 let data: TestDatabase;
@@ -21,6 +22,7 @@ const module = {
   respondToChallenge: vi.fn<() => Promise<void>>(),
   writeToScreen: vi.fn(async () => {}),
   forgetScreen: vi.fn(async () => {}),
+  listAI: vi.fn(async () => []),
   detectOS: async () => '',
   attachTmuxSession: vi.fn<() => Promise<void>>(),
 };
@@ -98,14 +100,22 @@ test.each<[string, (id: string) => Promise<void>, status: string | undefined]>([
   await vi.waitFor(() => expect(module.forgetScreen).toHaveBeenCalledTimes(status ? 0 : 2));
 });
 
-test('a session that ends before its connection is answered does not pass for connected', async () => {
-  const { id, answer } = await heldAttempt();
-  const ended = { stream: 'status', data: 'Connection closed.', closeReason: 'remote-exit' } as const;
-  events.emit('onClose', { sessionId: 'short', ...ended });
-  answer(connected('short'));
-  await vi.waitFor(() => expect(manager.getSession(id)?.closeReason).toBe('remote-exit'));
-  expect(module.writeToScreen).toHaveBeenCalledWith(id, expect.stringContaining('Connection closed'));
-});
+test.each([
+  ['remote-exit', false],
+  // Its user may have been elsewhere.
+  ['turned-away', true],
+] as const)(
+  'a session that ends by "%s" before its connection is answered does not pass for connected',
+  async (closeReason, isListed) => {
+    const { id, answer } = await heldAttempt();
+    const ended = { stream: 'status', data: 'Connection closed.', closeReason } as const;
+    events.emit('onClose', { sessionId: 'short', ...ended });
+    answer(connected('short'));
+    await vi.waitFor(() => expect(manager.getSession(id)?.closeReason).toBe(closeReason));
+    expect(isOpen(manager.getSession(id) as ManagedSSHSession)).toBe(isListed);
+    expect(module.writeToScreen).toHaveBeenCalledWith(id, expect.stringContaining('Connection closed'));
+  },
+);
 
 test('a connection that is replaced while its terminal switches to a tmux workspace ends that', async () => {
   const { id, answer } = await heldAttempt();

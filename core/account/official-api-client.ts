@@ -20,6 +20,8 @@ export async function selectLoginAccountAPI(): Promise<string> {
   const others = new AbortController();
   try {
     return await Promise.any(accountApiOrigins().map((origin) => probe(origin, others.signal)));
+  } catch (error) {
+    throw new AggregateError((error as AggregateError).errors, i18n.t('errors:connection.network'));
   } finally {
     others.abort();
   }

@@ -1,5 +1,5 @@
 import type { TextPath } from '#core/localization/text-key.ts';
-import { isAsking, type ManagedSSHSession } from '#session/managed-session.ts';
+import { isAsking, type ManagedSSHSession, wasTurnedAway } from '#session/managed-session.ts';
 import type { StatusTone } from '#ui/controls/status-pill.tsx';
 
 /** What a list says about a session that goes on. */
@@ -7,6 +7,7 @@ export function sessionStatus(session: ManagedSSHSession): { label: TextPath<'se
   const { status, pendingHostKey, pendingAuthentication } = session;
   if (status === 'connected') return { label: 'status.connected', tone: 'success' };
   if (status === 'connecting') return { label: 'status.connecting', tone: 'info' };
+  if (wasTurnedAway(session)) return { label: 'status.endedByServer', tone: 'warning' };
   if (pendingHostKey) return { label: 'status.confirmHostKey', tone: 'warning' };
   if (pendingAuthentication) return { label: 'status.waitingForAuthentication', tone: 'warning' };
   return { label: 'status.failed', tone: 'danger' };

@@ -155,6 +155,11 @@ test.each<[string, () => unknown, string]>([
     () => (build.accountIssuerUrl = 'http://127.0.0.1:1'),
     'errors:account.unavailable',
   ],
+  [
+    'an account service that is down',
+    () => (build.accountServiceUrl = build.accountServiceMirrorUrl = 'http://127.0.0.1:1'),
+    'connection.network',
+  ],
   ['no service in this build', () => (build.accountServiceUrl = ''), 'errors:account.notSetUp'],
 ])('a sign-in that fails stores nothing: %s', async (_, prepare, message) => {
   prepare();

@@ -21,7 +21,8 @@ export async function selectLoginAccountAPI(): Promise<string> {
   try {
     return await Promise.any(accountApiOrigins().map((origin) => probe(origin, others.signal)));
   } catch (error) {
-    throw new AggregateError((error as AggregateError).errors, i18n.t('errors:connection.network'));
+    if (!(error instanceof AggregateError)) throw error;
+    throw new AggregateError(error.errors, i18n.t('errors:connection.network'));
   } finally {
     others.abort();
   }

@@ -3,7 +3,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
 import { wayTo } from '#core/hosts/way-to-host.ts';
-import { askForHostKey } from './ask-for-host-key.ts';
+import { askForHostKey } from './ask-for-assistants-host-key.ts';
 import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.host.ts';
 import { buildZorvaneSSHConnection } from './bastion/zorvane-connections.ts';

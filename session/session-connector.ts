@@ -4,6 +4,7 @@ import type { TerminalSize } from '#contract/terminal-size.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { recogniseServer } from '#core/hosts/known-host-store.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import { localeFormat } from '#core/localization/locale-format.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { promptForChallenge, promptForRefusedLogin } from './authentication-prompt.ts';
 import { loadZorvaneSSHAssets } from './bastion/zorvane-assets.host.ts';
@@ -191,7 +192,9 @@ export class SessionConnector {
       closeReason === 'transport-error'
         ? translateError({ message: data, details }, 'errors:connection.disconnected')
         : i18n.t('terminal:connection.disconnected');
-    this.showLine(id, text);
+    // Its user may come back to it much later.
+    const time = localeFormat.formatDateTime(Date.now(), { dateStyle: 'short', timeStyle: 'short' });
+    this.showLine(id, `${text} (${time})`);
   }
 
   private connected(

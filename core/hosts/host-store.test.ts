@@ -51,7 +51,7 @@ test('a host knows for how many others, and for how many port forwards, it is th
   const other = await saveHost(input({ connectMode: 'jump', jumpHostIds: ['x'] }));
   await savePortForward({ name: 'web', type: 'local', hostId: id });
   await savePortForward({ name: 'other', type: 'local', hostId: other.id });
-  const lines = ['deletion.hosts', 'deletion.forwards'];
+  const lines = ['deletion.hosts', 'deletion.forwards', 'deletion.forGood'];
   expect(await whatGoesWith({ kind: 'host', id })).toEqual(lines);
   await database.run(`UPDATE hosts SET payload = 'damaged' WHERE id = ?`, [other.id]);
   expect(await whatGoesWith({ kind: 'host', id })).toEqual(lines);

@@ -1,6 +1,7 @@
 import { isCloudSyncConfigured } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { getCredential } from '#core/credentials/credential-store.host.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { listSFTPFavoritePaths } from '#core/hosts/sftp-favorites.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { buildZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
 
@@ -23,7 +24,11 @@ export async function whatGoesWith({ kind, id }: DeletedRecord): Promise<string[
   }
   if (kind === 'credential' && (await getCredential(id))?.authType === 'privateKey')
     lines.push(i18n.t('common:deletion.privateKey'));
-  if (await isCloudSyncConfigured()) lines.push(i18n.t('common:deletion.everywhere'));
+  if (kind === 'instance') lines.push(i18n.t('common:deletion.access'));
+  if (kind === 'host' && (await listSFTPFavoritePaths(`host:${id}`)).length > 0)
+    lines.push(i18n.t('common:deletion.folders'));
+  const isSynced = await isCloudSyncConfigured();
+  lines.push(i18n.t(isSynced ? 'common:deletion.everywhere' : 'common:deletion.forGood'));
   return lines;
 }
 

@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { outputCredit, type SessionClosed } from '#contract/ssh/session.ts';
+import { signalAll } from '#lab/inside-lab.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
 
@@ -126,7 +127,7 @@ describe.skipIf(!labWorksHere)('a session', () => {
       /^Connection closed\.$/,
     ],
     ['the user', 'sshd', (id) => engine.disconnect(id), 'user-disconnect', /^Connection closed\.$/],
-    ['a stopped server', 'sshd.b', () => stopProcesses(lab, 'sshd.b'), 'transport-error', /ETIMEDOUT/],
+    ['a stopped server', 'sshd.b', () => signalAll(lab, 'sshd.b', 'SIGSTOP'), 'transport-error', /ETIMEDOUT/],
     ['a killed server', 'sshd.c', () => lab.stop('sshd.c'), 'transport-error', /ECONNRESET/],
   ])('ended by %s says so once, as the last event', async (_, server, end, closeReason, text) => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
@@ -153,7 +154,7 @@ describe.skipIf(!labWorksHere)('a session', () => {
 
   test('that is never answered times out, or ends with the page', async () => {
     const stopped = ports['sshd.b'] as string;
-    stopProcesses(lab, 'sshd.b');
+    signalAll(lab, 'sshd.b', 'SIGSTOP');
     const result = await engine.connect(labHost(stopped, { timeoutSec: 0.5 }));
     expect(result).toMatchObject({ ok: false, error: { code: 'ETIMEDOUT' } });
 
@@ -200,22 +201,3 @@ describe.skipIf(!labWorksHere)('while nobody draws', () => {
     expect(lazy.output(flooded).length - outputCredit).toBeLessThan(600_000);
   });
 });
-
-/** Stops all processes of a server, as a machine does that hangs. */
-function stopProcesses({ folder }: Lab, name: string): void {
-  const parents = readdirSync('/proc')
-    .filter((pid) => /^\d+$/.test(pid))
-    .flatMap((pid) => {
-      try {
-        const [, parent] = /\) \S (\d+)/.exec(readFileSync(`/proc/${pid}/stat`, 'utf8')) ?? [];
-        return [[Number(pid), Number(parent)] as const];
-      } catch {
-        return []; // ended meanwhile
-      }
-    });
-  const stop = (pid: number) => {
-    process.kill(pid, 'SIGSTOP');
-    for (const [child, parent] of parents) if (parent === pid) stop(child);
-  };
-  stop(Number.parseInt(readFileSync(`${folder}/${name}/pid`, 'utf8'), 10));
-}

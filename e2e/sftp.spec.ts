@@ -59,6 +59,13 @@ async function goTo(page: Page, path: string): Promise<void> {
 const editorLines = (page: Page) => page.frameLocator('iframe').locator('.cm-line');
 
 async function typeAtEndOfLine(page: Page, line: number, text: string): Promise<void> {
+  // A text that is hard to colour gets a second editor.
+  await expect(
+    page
+      .getByRole('dialog')
+      .last()
+      .getByText(/ characters?$/),
+  ).toBeVisible();
   await editorLines(page).nth(line).click();
   await page.keyboard.press('End');
   await page.keyboard.type(text);

@@ -37,8 +37,8 @@ describe.skipIf(!labWorksHere)('a session', () => {
     ['ctrl_h', '010'],
   ])('sends the backspace key in the way "%s"', async (backspaceMode, code) => {
     const id = await open(port, { backspaceMode });
-    await engine.write(id, 'stty -icanon -echo; head -c 1 | od -An -to1; stty icanon echo\n');
-    await new Promise((resolve) => setTimeout(resolve, 500));
+    await engine.write(id, 'stty -icanon -echo; echo $((70+7)); head -c 1 | od -An -to1; stty icanon echo\n');
+    await shows(id, /^77/m);
     await engine.write(id, '\x7f');
     await shows(id, new RegExp(`^ ${code}`, 'm'));
     // The server's line editing takes the same key.

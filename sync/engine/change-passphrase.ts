@@ -28,7 +28,7 @@ export const changeCloudSyncPassphrase = (
 async function encryptAnew(current: string, next: string): Promise<TransferResult> {
   // What others have uploaded since would be lost, or be a reason to refuse.
   const { config, remote } = await reconcileCloudSyncInternal(current);
-  if (remote) await openRemote(config, remote, current);
+  await openRemote(config, remote, current);
   await keepReadable(config, current);
   return uploadWithNewPassphrase(config, remote, next, false);
 }

@@ -80,10 +80,9 @@ async function onlyIn(
 
 /** Also those that one side has deleted. */
 export function haveCommonRecords(one: Side, other: Side): boolean {
-  const [here, there] = [one, other].map(
-    ({ data, deleted = {} }) => new Set([...recordsIn(data).keys(), ...Object.keys(deleted)]),
-  ) as [Set<string>, Set<string>];
-  return [...here].some((key) => there.has(key));
+  const keysOf = ({ data, deleted = {} }: Side) => [...recordsIn(data).keys(), ...Object.keys(deleted)];
+  const there = new Set(keysOf(other));
+  return keysOf(one).some((key) => there.has(key));
 }
 
 /** A merge can give two versions the same time. Secrets stay out of it: a device keeps this unsealed. */

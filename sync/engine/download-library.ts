@@ -1,17 +1,16 @@
 import { AppError } from '#core/errors/app-error.ts';
-import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { isSyncDataEmpty } from '#sync/snapshot/sync-data-format.ts';
 import { applyLibrary } from './apply-library.ts';
 import { downloadAssetLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
-import { lineageIn, lineageOfOrphan } from './lineage.ts';
+import { lineageIn } from './lineage.ts';
 import { exportLibrary } from './local-library.ts';
 import { givesUpShared, mergeCloudSyncInternal } from './merge-libraries.ts';
 import { openRemote } from './open-snapshot.ts';
 import { haveMet, relate } from './relate.ts';
 import { readRemote, verifyExpectedRemote } from './remote-cache.ts';
 import { requireConfig } from './require-config.ts';
-import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
+import { LocalDirtyConflictError, sidesOf } from './sync-conflict-errors.ts';
 import { type PreparedSync, type TransferResult, uploadCloudSyncInternal } from './upload-library.ts';
 import { verifyPassphrase } from './verify-passphrase.ts';
 import { parentsHere } from './write-snapshot.ts';
@@ -28,14 +27,9 @@ export async function downloadCloudSyncInternal(
   observeRemote(requested, remote);
   verifyExpectedRemote(requested, remote, expectedSignature);
   const config = await verifyPassphrase(requested, passphrase, remote);
-  if (!remote) {
-    const uploaded = await uploadCloudSyncInternal(passphrase, false, { config, remote });
-    return { config: uploaded.config, remote: uploaded.remote };
-  }
+  if (!remote) return uploadCloudSyncInternal(passphrase, false, { config, remote });
   const { localRevision, lastSyncVersion, localDirty } = config;
-  if (!force && localDirty) {
-    throw new LocalDirtyConflictError(remote.version, lastSyncVersion, envelopeSignature(remote));
-  }
+  if (!force && localDirty) throw new LocalDirtyConflictError(...sidesOf(config, remote));
 
   updateCloudSyncStatus({ phase: 'decrypting' });
   const { data } = prepared?.cloud ?? (await openRemote(config, remote, passphrase));
@@ -58,14 +52,11 @@ export async function downloadCloudSyncInternal(
   }
   updateCloudSyncStatus({ phase: 'downloading' });
   const logos = await downloadAssetLogos(config, data, passphrase);
-  const lineage = lineageIn(remote, data) ?? lineageOfOrphan(remote);
+  const lineage = lineageIn(remote, data);
   const applied = await applyLibrary(config, { envelope: remote, data, logos, lineage }, (current) => {
-    const conflict = [remote.version, current.lastSyncVersion, envelopeSignature(remote)] as const;
-    if (current.localRevision !== localRevision) {
-      const key = 'errors:sync.localChangedDuringSync';
-      throw new LocalDirtyConflictError(...conflict, { key, isRace: !force });
-    }
-    if (current.localDirty && !force) throw new LocalDirtyConflictError(...conflict);
+    if (current.localRevision === localRevision) return;
+    const sides = sidesOf(current, remote);
+    throw new LocalDirtyConflictError(...sides, 'errors:sync.localChangedDuringSync', !force);
   });
   return { config: applied, data, remote };
 }

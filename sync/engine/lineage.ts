@@ -35,11 +35,12 @@ const isWhole = ({
 const areTexts = (list: unknown): boolean =>
   Array.isArray(list) && list.every((text) => typeof text === 'string');
 
-export function lineageIn({ envelopeSha256 }: SyncEnvelope, data: SyncData): Lineage | null {
-  const descent = toldLineage(data);
-  if (!descent) return null;
+/** `data`: null where nobody can read it. */
+export function lineageIn(envelope: SyncEnvelope, data: SyncData | null): Lineage {
+  const descent = data && toldLineage(data);
+  if (!descent) return lineageOfOrphan(envelope);
   const { exportedAt, ...lineage } = descent;
-  return { id: idOf(envelopeSha256), ...lineage };
+  return { id: idOf(envelope.envelopeSha256), ...lineage };
 }
 
 /** For a snapshot without parents that are known. */

@@ -6,7 +6,6 @@ import { AppError } from '#core/errors/app-error.ts';
 import { builtInTerminalThemes } from '#session/terminal-preferences/built-in-terminal-themes.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 import { getSyncDeviceName } from '#sync/remote/sync-device.ts';
-import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { ProviderVersionConflictError } from '#sync/remote/sync-provider.ts';
 import { mergeWithSyncSDK, type SyncResolutions } from '#sync/remote/sync-rules.ts';
 import { fillInSettings } from '#sync/snapshot/fill-in-settings.ts';
@@ -22,7 +21,7 @@ import { changesIn } from './record-changes.ts';
 import { findCommonPast, haveMet, type PastTexts, type Relation } from './relate.ts';
 import { remoteBaseline } from './remote-cache.ts';
 import { requireConfig, requireSameConfig } from './require-config.ts';
-import { LocalDirtyConflictError } from './sync-conflict-errors.ts';
+import { LocalDirtyConflictError, sidesOf } from './sync-conflict-errors.ts';
 import type { TransferResult } from './upload-library.ts';
 import { keepSent, parentsHere, sealSnapshot, uploadEnvelope } from './write-snapshot.ts';
 
@@ -42,19 +41,16 @@ export async function mergeCloudSyncInternal(
   answers: Answers = {},
 ): Promise<Required<TransferResult>> {
   const { config } = relation;
-  const signature = envelopeSignature(remote);
-  const conflict = (isRace = false, isEdited = false) =>
-    new LocalDirtyConflictError(remote.version, config.lastSyncVersion, signature, {
-      isRace,
-      ...(isEdited && { key: 'errors:sync.localChangedDuringSync' }),
-    });
+  const edited = 'errors:sync.localChangedDuringSync';
+  const conflict = (isRace = false, key?: typeof edited) =>
+    new LocalDirtyConflictError(...sidesOf(config, remote), key, isRace);
   const isGivenUp = answers === 'cloud only';
   const cloud = relation.cloud ?? (await openRemote(config, remote, passphrase));
   const pasts = await findCommonPast(relation, remote, passphrase);
 
   const { data: exported, revision } = await exportLibrary(config);
   // Who gives up this library decides again.
-  if (isGivenUp && revision !== config.localRevision) throw conflict(false, true);
+  if (isGivenUp && revision !== config.localRevision) throw conflict(false, edited);
   const logos = await planLogoUploads(exported.assetLogos ?? [], config.lastSyncAssetLogos ?? [], passphrase);
   const local = { ...exported, assetLogos: logos.assets };
   const parents = await parentsHere(config);
@@ -96,7 +92,7 @@ export async function mergeCloudSyncInternal(
   await uploadAssetLogos(config, pictures, passphrase);
   const current = await requireConfig();
   requireSameConfig(config, current);
-  if (current.localRevision !== revision) throw conflict(!isGivenUp, true);
+  if (current.localRevision !== revision) throw conflict(!isGivenUp, edited);
 
   const version = Math.max(remote.version, config.lastSyncVersion) + 1;
   // Once the merged library has arrived, this is what the local one has in common with it, until that is applied.
@@ -122,7 +118,7 @@ export async function mergeCloudSyncInternal(
   });
   const applied = await applyLibrary(config, { envelope, data, logos: fetched, lineage }, (stored) => {
     // The cloud has the merged library. The next sync joins the newer changes with it.
-    if (stored.localRevision !== revision) throw conflict(true, true);
+    if (stored.localRevision !== revision) throw conflict(true, edited);
   });
   updateCloudSyncStatus(nothingToDecide);
   return { config: applied, remote: envelope, data };

@@ -1,5 +1,5 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
-import type { SyncData, SyncEnvelope } from '#contract/ssh/sync-data.ts';
+import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import {
   getRememberedSyncPassphrase,
   updateCloudSyncConfig,
@@ -14,18 +14,12 @@ import { keepLastReadable } from './open-snapshot.ts';
 import { isForeign, type Relation, recoverUpload, relate } from './relate.ts';
 import { cachedRemote, readRemote } from './remote-cache.ts';
 import { requireConfig, requireSameConfig, requireStored } from './require-config.ts';
-import { rememberVerifiedPassphrase } from './session-passphrase.ts';
 import { InitialSyncConflictError, SyncConflictError } from './sync-conflict-errors.ts';
 import { type TransferResult, uploadCloudSyncInternal, uploadRelated } from './upload-library.ts';
 import { verifyPassphrase } from './verify-passphrase.ts';
 
-export interface SyncReconcileResult {
+export interface SyncReconcileResult extends TransferResult {
   action: 'none' | 'upload' | 'download';
-  config: CloudSyncConfig;
-  /** The cloud afterwards. */
-  remote: SyncEnvelope | null;
-  /** What was applied here. */
-  data?: SyncData | undefined;
   /** Of a saved configuration: the one before. */
   previousConfig?: CloudSyncConfig | null;
 }
@@ -69,29 +63,23 @@ async function reconcileOnce(passphrase: string, reuseCached: boolean): Promise<
   const remote = cached ? cached.envelope : await readRemote(requested);
   observeRemote(requested, remote);
   const config = await verifyPassphrase(await recoverUpload(requested, remote), passphrase, remote);
-  if (!remote) return upload(passphrase, config);
+  if (!remote) return actionOf(await uploadCloudSyncInternal(passphrase, false, { config, remote }));
   const relation = await relate(config, remote, passphrase);
   const { kind, config: related, cloud } = relation;
   if (kind === 'older' || kind === 'apart') return joinApart(passphrase, relation, remote);
-  if (kind === 'same' && !related.localDirty) return confirmUnchanged(related, remote, passphrase);
+  if (kind === 'same' && !related.localDirty) return confirmUnchanged(related, remote);
   if (kind === 'newer' && !related.localDirty) {
     const prepared = { config: related, remote, cloud };
-    return { action: 'download', ...(await downloadCloudSyncInternal(passphrase, false, prepared)) };
+    return actionOf(await downloadCloudSyncInternal(passphrase, false, prepared));
   }
   return actionOf(await uploadRelated(passphrase, relation, remote));
 }
 
-const actionOf = (result: TransferResult): SyncReconcileResult => ({
+/** Where there is nothing to download, the local data has gone up. */
+export const actionOf = (result: TransferResult): SyncReconcileResult => ({
   action: result.data ? 'download' : 'upload',
   ...result,
 });
-
-async function upload(passphrase: string, config: CloudSyncConfig): Promise<SyncReconcileResult> {
-  return {
-    action: 'upload',
-    ...(await uploadCloudSyncInternal(passphrase, false, { config, remote: null })),
-  };
-}
 
 /** Where neither side comes from the other, the user may have to decide which one to keep. Settings alone join the other side. */
 async function joinApart(
@@ -114,16 +102,11 @@ async function joinApart(
   const result = isNew
     ? await downloadCloudSyncInternal(passphrase, false, { config, remote, cloud })
     : await mergeCloudSyncInternal(passphrase, relation, remote, undefined, isEmpty ? 'cloud first' : {});
-  return { action: 'download', ...result };
+  return actionOf(result);
 }
 
-async function confirmUnchanged(
-  config: CloudSyncConfig,
-  remote: SyncEnvelope,
-  passphrase: string,
-): Promise<SyncReconcileResult> {
+async function confirmUnchanged(config: CloudSyncConfig, remote: SyncEnvelope): Promise<SyncReconcileResult> {
   const stored = await recordObserved(config, remote);
-  rememberVerifiedPassphrase(passphrase, stored.passphraseCheck);
   observeRemote(stored, remote);
   return { action: 'none', config: stored, remote };
 }

@@ -8,16 +8,7 @@ import { fillInSettings } from '#sync/snapshot/fill-in-settings.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { haveCommonRecords, recordsIn } from './deleted-records.ts';
 import { completePast, findSeenByEarlyClient } from './early-client.ts';
-import {
-  holds,
-  idOf,
-  lineageHere,
-  lineageIn,
-  lineageOfOrphan,
-  lineageOfSent,
-  reachesBeyond,
-  toldLineage,
-} from './lineage.ts';
+import { holds, idOf, lineageHere, lineageIn, lineageOfSent, reachesBeyond, toldLineage } from './lineage.ts';
 import { type OpenedSnapshot, openKept, openRemote } from './open-snapshot.ts';
 import { requireSameConfig, requireStored } from './require-config.ts';
 import { asClean, saveSuccessfulSync } from './write-snapshot.ts';
@@ -44,7 +35,7 @@ export async function relate(
   const here = await lineageHere(requested);
   if (here?.id === remoteId) return { kind: 'same', config: requested, lineage: here };
   const cloud = await openRemote(requested, remote, passphrase);
-  const lineage = lineageIn(remote, cloud.data) ?? lineageOfOrphan(remote);
+  const lineage = lineageIn(remote, cloud.data);
   const config = await adoptArrived(requested, lineage);
   const last = await lineageHere(config);
   const kind = !last
@@ -167,7 +158,7 @@ export async function findCommonPast(
   const former = (await listKeptSnapshots()).filter(({ id }) => id !== last.id && holds(last, id));
   const known = [base, ...former];
   if (kind === 'newer') return findNewestShared(known, lineage, open);
-  if (!cloud || lineageIn(remote, cloud.data)) {
+  if (!cloud || toldLineage(cloud.data)) {
     const past = await findNewestShared(known, lineage, open);
     if (past.snapshots.length > 0 || !reachesBeyond(lineage, last)) return past;
     const shared = await findSurelyShared(config, known);

@@ -26,7 +26,7 @@ import { downloadCloudSyncInternal } from './download-library.ts';
 import { lineageHere } from './lineage.ts';
 import { keepReadable } from './open-snapshot.ts';
 import { enqueueSyncOperation } from './operation-queue.ts';
-import { reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
+import { actionOf, reconcileCloudSyncInternal, type SyncReconcileResult } from './reconcile.ts';
 import {
   getCloudSyncSessionPassphrase,
   lockSync,
@@ -126,9 +126,7 @@ async function syncFirst(request: SyncConfigurationRequest): Promise<SyncReconci
   // Who has seen an empty cloud has given up nothing that another device has uploaded since.
   if (!action || expectedRemoteSignature === null) return reconcileCloudSyncInternal(passphrase);
   const transfer = action === 'download' ? downloadCloudSyncInternal : uploadCloudSyncInternal;
-  const result = await transfer(passphrase, true, undefined, expectedRemoteSignature);
-  // From an empty cloud there is nothing to download: the local data went up instead.
-  return { action: result.data ? 'download' : 'upload', ...result };
+  return actionOf(await transfer(passphrase, true, undefined, expectedRemoteSignature));
 }
 
 /**

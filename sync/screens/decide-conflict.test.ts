@@ -32,7 +32,7 @@ test.each([
   ['he cancels', ['cancel'], conflict('a')],
   ['he shrinks from losing the local data', ['download', 'cancel'], conflict('a')],
   ['he shrinks from replacing what other devices have', ['upload', 'cancel'], conflict('a')],
-  ['a new sync may settle it', ['upload'], new LocalDirtyConflictError(5, 4, 'a', { isRace: true })],
+  ['a new sync may settle it', ['upload'], new LocalDirtyConflictError(5, 4, 'a', undefined, true)],
   ['something else has failed', ['upload'], new Error('The server is away')],
 ])('replaces nothing when %s', async (_, pressed, error) => {
   answers = pressed;

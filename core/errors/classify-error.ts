@@ -60,6 +60,7 @@ const keysByText: [RegExp, TextKey][] = [
     /EACCES|EPERM|permission_denied|permission denied|operation not permitted|access denied/i,
     'errors:files.permissionDenied',
   ],
+  [/ENAMETOOLONG|file name too long/i, 'errors:files.nameTooLong'],
   [/read.only file system|EROFS/i, 'errors:files.readOnly'],
   [/ENOTEMPTY|directory not empty/i, 'errors:files.directoryNotEmpty'],
   [/EISDIR|is a directory|ENOTDIR|not a directory/i, 'errors:files.invalidType'],

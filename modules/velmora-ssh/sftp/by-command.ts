@@ -11,6 +11,10 @@ export const canCopyThere = async (sftp: SFTPClient, draft: string): Promise<boo
   // Some servers show other files over SFTP than to commands.
   sftp.copy !== null || succeeds(sftp, '[ -r "$1" ]', [draft]);
 
+/** A new file in its place would leave them with the old content. */
+export const hasOtherNames = (sftp: SFTPClient, path: string): Promise<boolean> =>
+  succeeds(sftp, 'set -- $(ls -ldn -- "$1") && [ "$2" -gt 1 ]', [path]);
+
 /**
  * Where SFTP can't copy. The folder is entered and the file held before it is looked at: a link that somebody puts there
  * leads nowhere. False: nothing is sure about the file's content.
@@ -74,7 +78,7 @@ const isMounted = 75;
 
 const removeFolder = `cd -P -- "$1" && [ "$(pwd -P)" = "$1" ] && rmdir -- "./$2" || exit
 { cut -d ' ' -f 5 /proc/self/mountinfo 2>/dev/null || mount | sed 's/.* on \\(.*\\) (.*/\\1/'; } |
-  while read -r place; do case $place in "$4"/*) printf '%s\\n' "$place"; exit ${isMounted};; esac; done || exit
+  while read -r place; do case $place in "$4"|"$4"/*) printf '%s\\n' "$place"; exit ${isMounted};; esac; done || exit
 LC_ALL=C exec rm -rf -- "./$3"`;
 
 /** Linux writes some characters of a path as their numbers. */

@@ -9,6 +9,7 @@ const words = {
   EACCES: failureWords.permissionDenied,
   EROFS: failureWords.readOnly,
   ENOSPC: failureWords.diskFull,
+  ENAMETOOLONG: failureWords.nameTooLong,
   ENOTEMPTY: failureWords.directoryNotEmpty,
   EISDIR: failureWords.isDirectory,
   ENOTDIR: failureWords.notDirectory,
@@ -22,6 +23,10 @@ export const fileFailure = (code: FileFailureCode, path: string): Failure =>
 
 const statusCodes: Record<number, FileFailureCode> = { 2: 'ENOENT', [permissionDenied]: 'EACCES' };
 const generalFailure = 4;
+/** So OpenSSH calls a name that is too long, among other things. */
+const badMessage = 5;
+/** Bytes that file systems take. */
+const longestName = 255;
 
 /** Free space below this counts as none: the block that didn't fit has partly been written. */
 const leastSpace = 256 * 1024;
@@ -37,7 +42,8 @@ export async function explained<Value>(
     return await work;
   } catch (error) {
     if (!(error instanceof StatusError)) throw error;
-    const code = statusCodes[error.status];
+    const isTooLong = error.status === badMessage && Buffer.byteLength(posix.basename(path)) > longestName;
+    const code = isTooLong ? 'ENAMETOOLONG' : statusCodes[error.status];
     if (code) throw fileFailure(code, path);
     const told = refusal(path, error.message || String(error.status));
     const cause = !told.code && error.status === generalFailure ? await findCause(sftp, path, isNew) : null;

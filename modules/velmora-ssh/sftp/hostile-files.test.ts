@@ -27,6 +27,7 @@ test('the removal of folders in folders without end is given up', async () => {
     run: async () => null,
     lstat: async () => attributes,
     realPath: async (path) => (path === '.' ? '/home' : path),
+    inspectDisk: async () => null,
     async readDirectory(_, hear) {
       foldersRead++;
       hear?.(entries);

@@ -23,7 +23,8 @@ export async function inspectFile(sftp: SFTPClient, path: string): Promise<Inspe
     throw createFailure('Only regular files can be read.', { theirWords: path });
   }
   const { size = 0, modTime, mode = 0o666 } = attributes;
-  return { size, modTime, rights: mode & 0o666 };
+  // The system's own files there all claim to have 4096 bytes.
+  return { size: path.startsWith('/sys/') ? 0 : size, modTime, rights: mode & 0o666 };
 }
 
 /** Whoever owns a folder may have put a link there since a file in it was looked at, and it leads to one of the user's. */

@@ -20,6 +20,8 @@ interface Removal {
   folders: Limit;
   files: Limit;
   memoryLeft: number;
+  /** The only one that is touched. Undefined where the server doesn't tell. */
+  disk: number | undefined;
   /** One for all entries that are given up with it: their own would take seconds to make. */
   tooMuch: Error;
 }
@@ -38,11 +40,15 @@ export async function removePath(
 
   const [real, home] = await Promise.all([sftp.realPath(path), sftp.realPath('.')]);
   if (`${home}/`.startsWith(real === '/' ? real : `${real}/`)) throw fileFailure('EACCES', asked);
+  let hasBegun = false;
   try {
-    if (!(await removeByCommand(sftp, real, leftovers))) await removeInTurns(sftp, real, memoryLeft);
+    if (await removeByCommand(sftp, real, leftovers)) return;
+    hasBegun = true;
+    await removeInTurns(sftp, real, memoryLeft);
   } catch (error) {
     const { message, details } = error as Failure;
-    if (!details?.message?.startsWith(`${real}/`) || message === failureWords.diskMounted) throw error;
+    const isUntouched = message === failureWords.diskMounted && !hasBegun;
+    if (!details?.message?.startsWith(`${real}/`) || isUntouched) throw error;
     throw createFailure(failureWords.partlyRemoved, { theirWords: `${details.message}: ${message}` });
   }
 }
@@ -51,8 +57,12 @@ async function removeInTurns(sftp: SFTPClient, folder: string, memoryLeft: numbe
   // What was found last comes first: so the deepest folders are gone before others are read.
   const [folders, files] = [createLimit(mostFolders, 'last'), createLimit(mostFiles, 'last')];
   const tooMuch = new Error('The folder holds more than can be removed at once.');
-  await removeFolder({ sftp, folders, files, memoryLeft, tooMuch }, folder);
+  const disk = await diskOf(sftp, posix.dirname(folder));
+  await removeFolder({ sftp, folders, files, memoryLeft, disk, tooMuch }, folder);
 }
+
+const diskOf = async (sftp: SFTPClient, folder: string) =>
+  (await sftp.inspectDisk(folder).catch(() => null))?.id;
 
 async function removeFolder(removal: Removal, folder: string): Promise<void> {
   const { sftp, folders, files } = removal;
@@ -64,8 +74,11 @@ async function removeFolder(removal: Removal, folder: string): Promise<void> {
     // A server may invent folders in folders without end. Then the rest is given up.
     if (removal.memoryLeft < 0) throw removal.tooMuch;
   };
-  const entries = await folders(() => {
+  const entries = await folders(async () => {
     remember([]);
+    const disk = await diskOf(sftp, folder);
+    if (disk !== undefined && disk !== removal.disk)
+      throw createFailure(failureWords.diskMounted, { theirWords: folder });
     return explained(sftp, folder, sftp.readDirectory(folder, remember));
   });
   // Whatever can go goes, and nothing is still being removed when the caller hears of a failure.

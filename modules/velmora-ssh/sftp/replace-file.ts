@@ -1,6 +1,6 @@
 import { createFailure } from '#contract/failure.ts';
 import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
-import { canCopyThere, takeAttributes } from './by-command.ts';
+import { canCopyThere, hasOtherNames, takeAttributes } from './by-command.ts';
 import { type Draft, openDraft, removeDraft } from './draft.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import { requireSame, requireSeen, swapped } from './inspect-file.ts';
@@ -21,8 +21,8 @@ export interface NewContent {
 }
 
 /**
- * Gives a file new content, whole or not at all: it is written to a draft first. An edit is then copied into the old file by
- * the server itself. Anything else takes the old file's place in one step, unless the owner would change. Links stay and
+ * Gives a file new content, whole or not at all: it is written to a draft first. An edit, or what has other names too, is then
+ * copied into the old file by the server itself. Anything else takes its place in one step, unless the owner would change. Links stay and
  * lead to the new content. What a lost connection leaves goes to the leftovers.
  *
  * False: the server offers only SFTP, and access lists, other names and the like may be gone.
@@ -58,7 +58,8 @@ export async function replaceFile(
   let copying: Promise<DraftCopy> | null = null;
   try {
     if (place !== path) throw swapped(path);
-    const isCopied = old !== null && content.isEdit === true && (await canCopyThere(sftp, draft.path));
+    const isKept = old !== null && (content.isEdit || (await hasOtherNames(sftp, path)));
+    const isCopied = isKept && (await canCopyThere(sftp, draft.path));
     const takesPlace = !isCopied && (!old || (await isAlike(draft, path, old)));
     // The user knows the file, not the draft beside it.
     await explained(sftp, draft.isBeside ? path : draft.path, content.write(draft.file));

@@ -164,15 +164,18 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     },
   );
 
-  test('keep who may read them when an upload takes their place, and it is said where they can not', async () => {
-    const folder = makeFolder('taken', { old: 'old', new: 'new' });
+  test('keep names and readers when they are uploaded over, and it is said where they can not', async () => {
+    const folder = makeFolder('taken', { old: 'old', twin: 'old', new: 'new' });
     const [old, uri] = [join(folder, 'old'), pathToFileURL(join(folder, 'new')).href];
+    linkSync(join(folder, 'twin'), join(folder, 'other'));
+    await engine.uploadSFTPFileWithProgress(ids.sshd as string, 'twin', uri, '~/taken/twin');
+    expect(readFileSync(join(folder, 'other'), 'utf8')).toBe('new');
     execFileSync('setfacl', ['-m', 'u:33:r,g::-', old]);
     const access = accessOf(old);
     await engine.uploadSFTPFileWithProgress(ids.sshd as string, 'taken', uri, '~/taken/old');
     expect([readFileSync(old, 'utf8'), accessOf(old)]).toEqual(['new', access]);
     expect(await engine.writeSFTPFile(ids['plain without copies'] as string, '~/taken/old', '')).toBe(false);
-    expect([readFileSync(old, 'utf8'), readdirSync(folder).sort()]).toEqual(['', ['new', 'old']]);
+    expect([readFileSync(old, 'utf8'), readdirSync(folder).length]).toEqual(['', 4]);
   });
 
   const openToAll = async (id: string) =>
@@ -182,6 +185,7 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     ['a folder that exists', 'already exists', (id) => engine.createSFTPDirectory(id, '~/f/folder')],
     ['a name that is taken', 'already exists', (id) => engine.renameSFTPPath(id, '~/f/one', '~/f/two')],
     ['a folder for a file', 'already exists', (id) => engine.renameSFTPPath(id, '~/f/one', '~/f/folder')],
+    ['a long name', 'name too long', (id) => engine.createSFTPDirectory(id, `~/f/${'x'.repeat(256)}`)],
     ['a missing file', 'no such file', (id) => engine.readSFTPFile(id, '~/f/none')],
     ['a missing folder', 'no such file', (id) => engine.writeSFTPFile(id, '~/f/none/file', '')],
     ['a file as folder', 'not a directory', (id) => engine.listSFTPDirectory(id, '~/f/one')],
@@ -197,6 +201,7 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
       (id) => engine.removeSFTPPath(id, '~/f/folder'),
     ],
     ['a folder with a disk', 'another disk', (id) => engine.removeSFTPPath(id, '~/all disks')],
+    ['a disk', 'another disk', (id) => engine.removeSFTPPath(id, '~/all disks/full')],
     ['a link that took its place', 'Another file', openToAll],
     ['a file that is shut', 'permission denied', (id) => engine.writeSFTPFile(id, '~/f/shut', '')],
     [
@@ -236,6 +241,20 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     expect(readFileSync(join(home, 'f/two'), 'utf8')).toBe('2');
     expect(readdirSync(join(home, 'f')).sort()).toEqual(['folder', 'large', 'link', 'one', 'shut', 'two']);
     expect(await list(ids.sshd, '~/all disks/full')).toMatchObject({ entries: [{ name: 'old', size: 3 }] });
+  });
+
+  test('on another disk stay when their folder is deleted, also where there is only SFTP', async () => {
+    const folder = makeFolder('holds a disk', { file: '', 'disk/': '', 'folder/': '', 'folder/file': '' });
+    mountSmallDisk(lab, 'holds a disk/disk');
+    const path = '/home/tester/holds a disk';
+    const id = await open(await lab.start('sshd'), loginWith('/usr/lib/openssh/sftp-server'));
+    await expect(engine.removeSFTPPath(id, path)).rejects.toMatchObject({
+      message: 'only partly removed',
+      details: { message: `${path}/disk: another disk is mounted in it` },
+    });
+    expect(readdirSync(folder)).toEqual(['disk']);
+    await expect(engine.removeSFTPPath(id, `${path}/disk`)).rejects.toThrow(/^another disk/);
+    expect((await list(id, `${path}/disk`)).entries).toHaveLength(1);
   });
 
   test('that are gone are named when they should get a new name', async () => {

@@ -32,7 +32,7 @@ export interface SFTPClient {
   /** The entries themselves, without "." and "..". `hear` gets them as they come, and may throw to give the rest up. */
   readDirectory(path: string, hear?: (some: DirectoryEntry[]) => void): Promise<DirectoryEntry[]>;
   /** Null when the server doesn't tell. */
-  inspectDisk(path: string): Promise<{ freeBytes: number; isReadOnly: boolean } | null>;
+  inspectDisk(path: string): Promise<{ id: number; freeBytes: number; isReadOnly: boolean } | null>;
   /** The attributes are those of a new file. */
   open(path: string, mode: OpenMode, attributes?: Attributes): Promise<OpenFile>;
   /** A script for what the protocol lacks. Its arguments are paths. Null when the server runs none. */
@@ -238,8 +238,11 @@ export async function openSFTPClient(
     async inspectDisk(path) {
       if (!extensions.has('statvfs@openssh.com')) return null;
       const fields = await extended('statvfs@openssh.com', encode(path));
-      const [, unit = 0, , , available = 0, , , , , flags = 0] = Array.from({ length: 11 }, fields.uint64);
-      return { freeBytes: unit * available, isReadOnly: (flags & 1) === 1 };
+      const [, unit = 0, , , available = 0, , , , id = 0, flags = 0] = Array.from(
+        { length: 11 },
+        fields.uint64,
+      );
+      return { id, freeBytes: unit * available, isReadOnly: (flags & 1) === 1 };
     },
     async open(path, mode, attributes = {}) {
       const fields = await request(ask.open, encode(path), openFlags[mode], ...attributeFields(attributes));

@@ -233,6 +233,7 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
     const id = await open(port, forFiles);
     await engine.downloadSFTPFileWithProgress(id, 'transfer', '/proc/version', uri('version'));
     expect(readFileSync(join(local, 'version'), 'utf8')).toMatch(/^Linux/);
+    expect(atob(await engine.readSFTPFile(id, '/sys/kernel/fscaps'))).toBe('1\n');
     await expect(download(id, 'cancelled.txt', 'new')).rejects.toThrow(/^no such file$/);
     await expect(upload(id, 'cancelled.txt', 'new')).rejects.toThrow(/^[^']*no such file[^']*$/);
     await expect(upload(id, 'large', '')).rejects.toThrow('is a directory');

@@ -60,7 +60,7 @@ test('a tmux workspace is made, left and found again from the Hosts tab', async 
 test('a runaway process is found and ended, and a foreign one from the terminal @wide', async ({ page }) => {
   const home = join(lab.folder, 'home');
   mkdirSync(join(home, 'bin'));
-  writeFileSync(join(home, 'bin/sudo'), '', { mode: 0o755 });
+  writeFileSync(join(home, 'bin/sudo'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
   const startUp = readFileSync(join(home, '.bashrc'), 'utf8');
   writeFileSync(join(home, '.bashrc'), `PATH=$HOME/bin:$PATH\n${startUp}`);
   await openShell(page, port);

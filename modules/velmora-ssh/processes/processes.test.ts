@@ -97,13 +97,17 @@ describe.skipIf(!labWorksHere)('processes', () => {
     const { processes } = await overview();
     const foreign = processes.find(({ user }) => user === 'root') as ProcessSummary;
     mkdirSync(`${lab.folder}/home/bin`);
-    writeFileSync(`${lab.folder}/home/bin/sudo`, '#!/bin/sh\nexec "$@"\n', { mode: 0o755 });
+    const sudo = '#!/bin/sh\n[ "$1" != -n ] || exec test -e ~/no-password\nexec "$@"\n';
+    writeFileSync(`${lab.folder}/home/bin/sudo`, sudo, { mode: 0o755 });
     writeFileSync(`${lab.folder}/home/.bashrc`, 'PATH=$HOME/bin:$PATH\n');
-    expect(await engine.signalProcess(id, foreign.pid, foreign.identity, 'KILL')).toMatchObject({
+    const killForeign = () => engine.signalProcess(id, foreign.pid, foreign.identity, 'KILL');
+    expect(await killForeign()).toMatchObject({
       success: false,
       code: 'permission_denied',
       terminalCommand: killAsRoot(foreign.pid, foreign.identity, 'KILL'),
     });
+    writeFileSync(`${lab.folder}/home/no-password`, '');
+    expect(await killForeign()).toEqual({ success: true });
   });
 
   test('are killed by root only while they are the ones that were meant', async () => {

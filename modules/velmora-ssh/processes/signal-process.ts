@@ -3,7 +3,10 @@ import type { ServerToolActionResult } from '#contract/ssh/tool-result.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
 
-/** Looks whether it is still the same process in the moment before. */
+/**
+ * Tries with the user's own rights, then with those that he has without a password. Looks whether it is still the same process
+ * in the moment before.
+ */
 export async function signalProcess(
   connection: Connection,
   pid: number,
@@ -14,24 +17,28 @@ export async function signalProcess(
   if (exitCode === gone || /no such process/i.test(stderr)) throw new Error(failureWords.processGone);
   if (exitCode === replaced) throw new Error(failureWords.processReplaced);
   if (exitCode === 0) return { success: true };
-  return {
+  const refused = {
     success: false,
     code: 'permission_denied',
     message: failureWords.permissionDenied,
-    ...(exitCode !== noSudo && { terminalCommand: killAsRoot(pid, identity, signal) }),
-  };
+  } as const;
+  if (exitCode === noSudo) return refused;
+  const asRoot = await runScript(connection, killAsRoot(pid, identity, signal, 'sudo -n'));
+  if (asRoot.stdout.includes('has ended')) throw new Error(failureWords.processGone);
+  if (asRoot.exitCode === 0) return { success: true };
+  return { ...refused, terminalCommand: killAsRoot(pid, identity, signal) };
 }
 
 /**
  * A shell line for the user's terminal. Until he has typed his password the number may have gone to another process, so the
  * line looks once more itself.
  */
-export function killAsRoot(pid: number, identity: string, signal: 'TERM' | 'KILL'): string {
+export function killAsRoot(pid: number, identity: string, signal: 'TERM' | 'KILL', sudo = 'sudo'): string {
   const [, ticks] = /^\d+ (\d+) /.exec(identity) ?? [];
   const isSame = ticks
     ? `grep -qE "[)] .( [0-9-]+){18} ${ticks} " /proc/${pid}/stat`
     : `LC_ALL=C ps -o lstart= -p ${pid} | tr -s " " | grep -q "${identity.replace(/^\d+ /, '')}"`;
-  return `sudo sh -c '${isSame} && kill -${signal} ${pid} || echo "PID ${pid} has ended."'`;
+  return `${sudo} sh -c '${isSame} && kill -${signal} ${pid} || echo "PID ${pid} has ended."'`;
 }
 
 const gone = 3;

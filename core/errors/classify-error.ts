@@ -20,6 +20,7 @@ const keysByText: [RegExp, TextKey][] = [
     /tmux.*(?:not found|not installed|unavailable)|(?:not found|not installed).*tmux/i,
     'errors:tools.tmuxUnavailable',
   ],
+  [/the command takes too long/, 'errors:tools.tooSlow'],
   [/secret_unreadable/, 'errors:secretUnreadable'],
   [/file is not a database|database disk image is malformed/, 'errors:libraryDamaged'],
   [/secret_lost/, 'errors:secretLost'],

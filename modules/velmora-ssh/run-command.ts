@@ -1,4 +1,4 @@
-import { createFailure } from '#contract/failure.ts';
+import { failureWords } from '#contract/failure.ts';
 import type { Connection } from './connection/connection.ts';
 import { terminate } from './connection/ssh2-internals.ts';
 
@@ -8,9 +8,6 @@ export interface CommandResult {
   /** Null when a signal ended the command. */
   exitCode: number | null;
 }
-
-/** Code of the failure when a command takes too long. */
-export const commandTimeout = 'ETIMEDOUT';
 
 interface CommandOptions {
   input?: string | Buffer;
@@ -43,10 +40,7 @@ export async function runCommand(
     terminate(connection.client, channel);
     channel.close();
   };
-  const timer = setTimeout(
-    () => give(createFailure('The command timed out.', { code: commandTimeout })),
-    timeout,
-  );
+  const timer = setTimeout(() => give(new Error(failureWords.commandTooSlow)), timeout);
   channel.on('data', collect(stdout)).on('error', reject);
   channel.stderr.on('data', collect(stderr));
   channel.on('close', (exitCode: number | null | undefined) => {

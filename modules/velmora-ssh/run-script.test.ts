@@ -82,7 +82,7 @@ describe.skipIf(!labWorksHere)("the server's tools", () => {
     const attempt = { signal: new AbortController().signal, log() {}, ask: null, showBanner() {} };
     const connection = await openConnection([labHost(port, { knownHostPublicKey })], attempt);
     const hanging = runScript(connection, 'sleep 4321; echo never', [], 500);
-    await expect(hanging).rejects.toThrow('timed out');
+    await expect(hanging).rejects.toThrow('takes too long');
     await vi.waitFor(async () => {
       const { stdout } = await runScript(connection, 'cat /proc/[0-9]*/cmdline | tr "\\0" " "');
       expect(stdout).not.toContain('4321');

@@ -30,10 +30,16 @@ test('a slow server is asked once at a time, and again after a pause', async () 
   asked[0]?.fail(new Error('out of order'));
   await vi.advanceTimersByTimeAsync(5000);
   expect(asked.map(({ isPoll }) => isPoll)).toEqual([false, true]);
-  asked[1]?.answer(100);
+  for (let look = 1; look < 7; look++) {
+    asked[look]?.answer(look);
+    await vi.advanceTimersByTimeAsync(5000);
+  }
+  // What seldom changes is looked at, too.
+  expect(asked.map(({ isPoll }) => isPoll)).toEqual([false, true, true, true, true, true, false, true]);
+  asked[7]?.answer(100);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(asked).toHaveLength(2);
-  expect(shown).toEqual(['out of order', 100]);
+  expect(asked).toHaveLength(8);
+  expect(shown).toEqual(['out of order', 1, 2, 3, 4, 5, 6, 100]);
 });
 
 test('a refresh ends with what the server says after it, however many ask for one', async () => {

@@ -1,7 +1,7 @@
 import { translateError } from '#core/errors/translate-error.ts';
 
 interface PollingOptions<Answer> {
-  /** Only the timer's looks are polls: they may leave out what seldom changes. */
+  /** Polls may leave out what seldom changes. Only the timer's looks are polls, and not all of them. */
   read: (isPoll: boolean) => Promise<Answer>;
   /** Milliseconds until the next look; null: none by itself. */
   pause: (answer: Answer | null) => number | null;
@@ -9,6 +9,9 @@ interface PollingOptions<Answer> {
   /** In the user's words. */
   onFailure: (reason: string) => void;
 }
+
+/** Polls in a row. Then all is read again. */
+const mostPolls = 5;
 
 /** Looks at a server again and again, never twice at a time, so that a slow one isn't asked more than it can answer. */
 export class Polling<Answer> {
@@ -18,6 +21,7 @@ export class Polling<Answer> {
   private waiting: Promise<void> | null = null;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private isStopped = false;
+  private polls = 0;
 
   constructor(options: PollingOptions<Answer>) {
     this.options = options;
@@ -41,11 +45,12 @@ export class Polling<Answer> {
   private look(isPoll: boolean): Promise<void> {
     if (this.isStopped) return Promise.resolve();
     clearTimeout(this.timer);
+    this.polls = isPoll ? this.polls + 1 : 0;
     this.running = this.readOnce(isPoll).finally(() => {
       this.running = null;
       const pause = this.options.pause(this.answer);
       if (this.isStopped || pause === null) return;
-      this.timer = setTimeout(() => void this.look(true), pause);
+      this.timer = setTimeout(() => void this.look(this.polls < mostPolls), pause);
     });
     return this.running;
   }

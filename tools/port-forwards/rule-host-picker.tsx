@@ -45,6 +45,7 @@ export function RuleHostPicker({
         query={query}
         onQueryChange={setQuery}
         scope={`port-forwarding:${source}`}
+        autoFocus
         loading={isRemote && bastion.isLoading}
         ungroupedTitle={t('portForwarding.ungrouped')}
         groupSectionTitle={t('portForwarding.groups')}

@@ -1,6 +1,6 @@
 import type { SystemdServiceDetail } from '#contract/ssh/systemd.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { formatFileSize } from '#sftp/entries/format-file-size.ts';
+import { formatSystemdBytes } from '#sftp/entries/format-file-size.ts';
 import type { Fact } from '#tools/sheet/fact-list.tsx';
 import { systemdStateLabel } from './service-texts.ts';
 
@@ -16,7 +16,7 @@ export function serviceFacts(detail: SystemdServiceDetail, openFile: (path: stri
     fact('boot', systemdStateLabel(detail.unitFileState)),
     fact('mainProcess', mainPid || undefined),
     fact('exitStatus', detail.execMainStatus),
-    fact('memory', memoryCurrent ? formatFileSize(memoryCurrent) : undefined),
+    fact('memory', memoryCurrent ? formatSystemdBytes(memoryCurrent) : undefined),
     fact('tasks', detail.tasksCurrent),
     fact('restartCount', detail.restartCount),
     fact('startedAt', detail.activeEnterAt),

@@ -45,6 +45,11 @@ export function SystemdServiceDetailModal({
   const { t } = useTranslation('tools');
   const { name, scope } = service;
   const isUsers = scope === 'user';
+  const { isBusy, failure, clearFailure, run, isOpen } = useServerAction({
+    visible,
+    title: name,
+    deniedText: t('systemd.permissionDenied'),
+  });
   const {
     answer: detail,
     error,
@@ -56,14 +61,9 @@ export function SystemdServiceDetailModal({
     variant: useManagedSSHSession(sessionId)?.nativeSessionId ?? '',
     read: () => sshSessionManager.getSystemdServiceDetail(sessionId, name, isUsers),
     // What starts or stops will soon have done so.
-    pause: (answer) => (/ing$/.test(answer?.activeState ?? '') ? 3000 : null),
+    pause: (answer) => (isBusy || /ing$/.test(answer?.activeState ?? '') ? 3000 : null),
   });
   const [hasLogs, setHasLogs] = useState(false);
-  const { isBusy, failure, clearFailure, run, isOpen } = useServerAction({
-    visible,
-    title: name,
-    deniedText: t('systemd.permissionDenied'),
-  });
   const shown = detail ?? service;
   const problem = failure ?? (error ? { reason: error } : null);
 
@@ -78,6 +78,8 @@ export function SystemdServiceDetailModal({
   const act = async (action: SystemdAction) => {
     if (!(await confirmServiceAction(action, name))) return;
     await run(async () => {
+      // Some take minutes.
+      void refresh();
       try {
         return await sshSessionManager.systemdServiceAction(sessionId, name, action, isUsers);
       } finally {

@@ -3,7 +3,6 @@ import type { SystemdAction } from '#contract/ssh/systemd.ts';
 import type { ServerToolActionResult } from '#contract/ssh/tool-result.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
-import { commandTimeout } from '#modules/velmora-ssh/run-command.ts';
 import { commandFailure } from '#modules/velmora-ssh/run-script.ts';
 import { checkedUnit, runSystemctl } from './run-systemctl.ts';
 
@@ -28,7 +27,7 @@ export async function changeService(
     runSystemctl(connection, userScope, script, args, timeout);
   const attempt = (script: string) =>
     ask(script, longestWait).catch((error) => {
-      if (error.code !== commandTimeout) throw error;
+      if (error.message !== failureWords.commandTooSlow) throw error;
       return { stderr: '', exitCode: 0 };
     });
 

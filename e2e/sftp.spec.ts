@@ -294,6 +294,16 @@ test('an upload that is tried again takes the others along, and no file for anot
     await button(page, label).click();
     await (await chooser).setFiles(files);
   };
+  await choose('Upload files', ['unwanted.txt', 'old.txt'].map(file));
+  await button(page, 'Close').click();
+  await button(page, 'Open transfer center').click();
+  await button(page, 'Clear').click();
+  const question = page.getByRole('alertdialog');
+  await expect(question).toContainText('unwanted.txt, old.txt');
+  await button(question, 'Clear').click();
+  await expect(page.getByText('No transfer tasks')).toBeVisible();
+  await button(page, 'Close').click();
+
   const photos = Array.from({ length: 60 }, (_, number) => `${number + 1}.jpg`);
   await choose('Upload files', photos.map(file));
   await expect(page.getByRole('alertdialog')).toContainText('1.jpg, 2.jpg, 3.jpg, 4.jpg, 5.jpg, 55 more');

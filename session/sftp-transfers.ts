@@ -260,11 +260,12 @@ export function createSFTPTransfers(
       goOn();
     },
 
-    /** Takes it off the list. */
-    clearFinishedSFTPTransfer(id: string): void {
-      const transfer = transfers.get(id);
-      if (!transfer || isActiveSFTPTransfer(transfer)) return;
-      drop(transfer);
+    /** Takes them off the list. */
+    clearFinishedSFTPTransfer(...ids: string[]): void {
+      for (const id of ids) {
+        const transfer = transfers.get(id);
+        if (transfer && !isActiveSFTPTransfer(transfer)) drop(transfer);
+      }
       goOn();
     },
 

@@ -227,7 +227,7 @@ export function SFTPScreen() {
         onClose={closeSheet}
         onCancel={actions.cancelTransfer}
         onRetry={actions.retryTransfer}
-        onRemove={actions.removeTransfer}
+        onRemove={actions.removeTransfers}
       />
       <Kept value={imageEntry}>
         {(entry, presence) => (

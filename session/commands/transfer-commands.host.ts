@@ -20,9 +20,9 @@ export const cancelTransfer = hostSessions.cancelSFTPTransfer;
 
 /** The page has told its user how these have ended. */
 export const tellEnds = async (ids: string[]): Promise<void> => hostSessions.tellEnds(ids);
-/** Takes one that has ended off the list. */
-export const clearFinishedTransfer = async (id: string): Promise<void> =>
-  hostSessions.clearFinishedSFTPTransfer(id);
+/** Takes those that have ended off the list. */
+export const clearFinishedTransfer = async (...ids: string[]): Promise<void> =>
+  hostSessions.clearFinishedSFTPTransfer(...ids);
 
 /** A page begins, and holds these files. */
 export const beginReading = async (held: string[]): Promise<void> => hostSessions.beginReading(held);

@@ -15,7 +15,7 @@ import styles from './transfer-task-row.module.css';
 export interface TransferTaskHandlers {
   onCancel: (id: string) => void;
   onRetry: (transfer: SFTPTransfer) => void;
-  onRemove: (id: string) => void;
+  onRemove: (...ids: string[]) => void;
 }
 
 export function TransferTaskRow({

@@ -27,9 +27,9 @@ export function userLooksUp(): void {
   lookedUpAt = performance.now();
 }
 
-/** The user has tapped a terminal: he types there next, and waits for nothing else. */
-export function userTypesAt(terminal: Element): void {
-  typed = { time: performance.now(), goal: goalOf(terminal) };
+/** The user has tapped a terminal: he types there next, and waits for nothing else. Null: he types at nothing. */
+export function userTypesAt(terminal: Element | null): void {
+  typed = { time: performance.now(), goal: terminal && goalOf(terminal) };
   lookedUpAt = Number.NEGATIVE_INFINITY;
 }
 
@@ -68,9 +68,14 @@ export function steadyKeys(): void {
     'keydown',
     (event) => {
       isRefused = isBlind(event);
-      // Who answers a question looks at it first: other keys than those for its fields were meant for something else.
-      if (!(event.target as Element).matches(':read-write')) astrayAt = event.timeStamp;
-      if (!isRefused && event.key === 'Escape' && frontLayer()) userLooksUp();
+      const { key, ctrlKey, metaKey, timeStamp } = event;
+      if (!(event.target as Element).matches(':read-write')) {
+        // Who answers a question looks at it first: other keys than those for its fields were meant for something else.
+        astrayAt = timeStamp;
+        // Whoever writes where no text goes looks at his keys: those that follow press no button.
+        if (/^[^ ]$/u.test(key) && !ctrlKey && !metaKey) userTypesAt(null);
+      }
+      if (!isRefused && key === 'Escape' && frontLayer()) userLooksUp();
     },
     true,
   );
@@ -78,6 +83,8 @@ export function steadyKeys(): void {
   for (const type of ['keydown', 'beforeinput', 'input', 'compositionstart', 'compositionend', 'paste']) {
     addEventListener(type, (event) => isRefused && refuse(event), true);
   }
+  // What comes without a key, as by a menu of the browser, goes where its user has pointed.
+  addEventListener('keyup', () => (isRefused = false), true);
   // By Enter or Space.
   addEventListener('click', ({ isTrusted, detail }) => isTrusted && detail === 0 && userLooksUp(), true);
   let focused: unknown;

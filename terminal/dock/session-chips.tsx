@@ -129,7 +129,7 @@ function SessionChip({
 
 /** Takes no tap that was meant for the terminal, or the workspace, whose button was here until now. */
 function CloseButton({ label, position, onClose }: { label: string; position: number; onClose: () => void }) {
-  const isSeen = useIsSeen(`${label} ${position}`, true);
+  const isSeen = useIsSeen(`${label} ${position}`);
   return (
     <button type="button" className={styles.close} aria-label={label} inert={!isSeen} onClick={onClose}>
       <CircleX size={16} />

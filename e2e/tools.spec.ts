@@ -217,6 +217,9 @@ test('a web page behind a port forward opens, also after the connection was lost
   await expect(button(page, 'Back')).toHaveCount(1);
   await expect(start).toBeInViewport({ ratio: 1 });
   await start.click();
+  // A mistake is taken back at once.
+  await page.getByRole('switch', { name: 'Stop Shop' }).click();
+  await start.click();
   await button(page, 'Trust the server fingerprint and connect').click();
   const answer = async () => {
     const question = page.getByRole('dialog', { name: 'Interactive authentication' });

@@ -107,7 +107,8 @@ const isNear = (last: Tap, { x, y, time }: Tap, pause: number): boolean =>
 function isHasty(last: Tap, tap: Tap): boolean {
   const { control, meaning } = tap;
   if (!isNear(last, tap, patience)) return false;
-  if (control === last.control) return meaning !== last.meaning;
+  // A switch is tapped again to take back what the first tap did.
+  if (control === last.control) return meaning !== last.meaning && !control?.matches('[role=switch]');
   return Boolean(control?.closest('[role=alertdialog]')) && hasGone(last, { control });
 }
 

@@ -25,9 +25,10 @@ const longestLogLine = 1000;
 
 export function createSessionCalls(sessions: Sessions, events: EventChannels<SessionEvents>): SessionFamily {
   const challenges = createChallenges((event) => events.emit('onChallenge', event));
-  const connecting = new Set<AbortController>();
+  /** By screen: an older attempt that comes through later would end the session of the newer one. */
+  const connecting = new Map<unknown, AbortController>();
   const stopConnecting = () => {
-    for (const controller of connecting) controller.abort(cancelled());
+    for (const controller of connecting.values()) controller.abort(cancelled());
   };
 
   function open(config: SSHConnectionConfig & SessionMarks, attempt: Attempt): Promise<Session> {
@@ -55,7 +56,9 @@ export function createSessionCalls(sessions: Sessions, events: EventChannels<Ses
           events.emit('onChallenge', { type: 'banner', requestId, payload: { message, server } });
         },
       };
-      connecting.add(controller);
+      const { screenId = controller } = config;
+      connecting.get(screenId)?.abort(cancelled());
+      connecting.set(screenId, controller);
       try {
         const { id } = await containFailures(
           (error) => controller.abort(error),
@@ -71,7 +74,7 @@ export function createSessionCalls(sessions: Sessions, events: EventChannels<Ses
         attempt.log(answer.message);
         return { ok: false, error: { ...answer, debugLog } };
       } finally {
-        connecting.delete(controller);
+        if (connecting.get(screenId) === controller) connecting.delete(screenId);
       }
     },
     async detectOS(sessionId) {

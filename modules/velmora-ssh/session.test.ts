@@ -152,15 +152,20 @@ describe.skipIf(!labWorksHere)('a session', () => {
     await engine.disconnect(id);
   });
 
-  test('that is never answered times out, or ends with the page', async () => {
+  test('that is never answered times out, or ends with the page or the next one on its screen', async () => {
     const stopped = ports['sshd.b'] as string;
     signalAll(lab, 'sshd.b', 'SIGSTOP');
     const result = await engine.connect(labHost(stopped, { timeoutSec: 0.5 }));
     expect(result).toMatchObject({ ok: false, error: { code: 'ETIMEDOUT' } });
 
+    const cancelled = { ok: false, error: { message: 'cancelled' } };
+    const replaced = engine.connect(labHost(stopped, { screenId: 'one' }));
+    await open(port, { screenId: 'one' });
+    expect(await replaced).toMatchObject(cancelled);
+
     const connecting = engine.connect(labHost(stopped));
     await engine.endSessions();
-    expect(await connecting).toMatchObject({ ok: false, error: { message: 'cancelled' } });
+    expect(await connecting).toMatchObject(cancelled);
   });
 });
 

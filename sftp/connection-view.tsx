@@ -45,7 +45,7 @@ export function ConnectionView({ session, isExpected }: ConnectionViewProps) {
           ? navigation.back
           : () => {
               // How it ends stands in the session's record.
-              sshSessionManager.retry(id).catch(() => {});
+              sshSessionManager.resume(id, { followsHost: true }).catch(() => {});
             }
       }
     />

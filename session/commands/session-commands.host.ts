@@ -19,9 +19,7 @@ export async function closeSession(id: string): Promise<void> {
   await untilKept();
 }
 
-/** The user wants it: it goes to where its host is by now. */
-export const retry = (id: string): Promise<void> => hostSessions.retry(id, { followsHost: true });
-/** Connects it unless it lives. Only who opens its host wants it to go to where that is by now. */
+/** Connects it unless it lives by now. `followsHost`: the user himself wants it, also where its host is by now. */
 export const resume = (id: string, options?: { followsHost: boolean }): Promise<void> =>
   hostSessions.resume(id, options);
 export const resize = (id: string, cols: number, rows: number): Promise<void> =>

@@ -60,7 +60,7 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
     supportsSSHTools,
     canOpenSFTP,
     retry() {
-      if (id) sshSessionManager.retry(id).catch(() => {});
+      if (id) sshSessionManager.resume(id, { followsHost: true }).catch(() => {});
     },
     disconnect() {
       leave();

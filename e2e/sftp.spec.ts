@@ -272,13 +272,17 @@ test('files go both ways, also behind other screens, and what is in the way is a
   await expect(page.getByText('They go on while you use the app.')).toBeVisible();
   await button(page, 'Sessions').click();
   await button(page, 'Open transfer center').click();
-  await expect(button(page, 'Upload files')).toBeVisible();
+  await button(page, 'Folder moved').click();
+  await expect(button(page, 'File b (1).txt')).toBeVisible();
   await button(page, 'Open transfer center').last().click();
   // The next host hears what was on its way to this one.
   await app.kill();
   await button(page, 'Cancel endless.iso').click();
   const restarted = await startApp(app.dataFolder, Number(new URL(app.address).port));
   await expect(page.getByText('No transfer tasks')).toBeVisible();
+  // And shows the same folder.
+  await button(page, 'Close').click();
+  await expect(button(page, 'File b (1).txt')).toBeVisible();
   await restarted.stop();
 });
 

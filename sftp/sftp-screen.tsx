@@ -41,9 +41,9 @@ import { SFTPImageViewerModal } from './viewer/sftp-image-viewer-modal.tsx';
 /** The files of a server, over a session that the parameters name. */
 export function SFTPScreen() {
   const { t } = useTranslation('sftp');
-  const { sessionId = '', hostId, textFile: wantedText, directory: left } = useParameters<'/sftp'>();
+  const { sessionId = '', hostId, textFile: wantedText, directory: shownBefore } = useParameters<'/sftp'>();
   const { session, isExpected } = useSFTPSession(sessionId || null, hostId);
-  const directory = useRemoteDirectory(session, left);
+  const directory = useRemoteDirectory(session, shownBefore);
   const transfers = useManagedSFTPTransfers(sessionId);
 
   const latest = useRef({ directory });

@@ -1,6 +1,5 @@
 import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 import type { ServerQuestion } from '#contract/ssh/session.ts';
-import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import type { AuthenticationPrompt } from './managed-session.ts';
@@ -22,7 +21,7 @@ export function promptForRefusedLogin(
     type: question.type,
     authenticationTarget: { hostId, host, port },
     username,
-    message: i18n.t(question.text),
+    message: question.text,
     retry: question.retry,
   };
 }
@@ -40,7 +39,7 @@ export function promptForChallenge(
     username,
     challengeId,
     challenge: { name, instruction, questions, echos },
-    message: i18n.t(retry ? 'errors:ssh.interactiveRetry' : 'errors:ssh.interactiveRequired'),
+    message: retry ? 'errors:ssh.interactiveRetry' : 'errors:ssh.interactiveRequired',
     retry,
   };
 }

@@ -2,6 +2,7 @@ import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import type { SessionLatency as MeasuredLatency, Questions, SessionClosed } from '#contract/ssh/session.ts';
 import { initialTerminalSize } from '#contract/terminal-size.ts';
 import type { Host } from '#core/hosts/host.ts';
+import type { TextKey } from '#core/localization/text-key.ts';
 import type { ZorvaneAsset } from './bastion/zorvane-assets.ts';
 import type { SSHHostKeyDetails } from './engine-client/connect-errors.ts';
 
@@ -68,8 +69,8 @@ export type HostKeyQuestion = SSHHostKeyDetails & {
 export type AuthenticationPrompt = {
   /** As above. */
   id: string;
-  /** The user's text. */
-  message: string;
+  /** Each page shows it in its own language. */
+  message: TextKey;
   /** The last answer was rejected. */
   retry: boolean;
   /** Shown apart from what the server says, which may claim to be another one. */

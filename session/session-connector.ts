@@ -272,7 +272,7 @@ export class SessionConnector {
     if (!prompt) return false;
     this.store.update(id, {
       status: 'failed',
-      error: prompt.message,
+      error: i18n.t(prompt.message),
       debugLog: debugLog ?? null,
       pendingAuthentication: prompt,
     });

@@ -169,7 +169,14 @@ test('a host that was saved, on a keyboard by Enter, is in sight and selected am
     SELECT 'h' || n, n, 'h', 22, -1, 1, 1, json_object('id', 'h' || n, 'name', 'host ' || n, 'address', 'h', 'port', 22)
     FROM numbers`);
   database.close();
-  await addHost(page);
+  if (isMobile) await addHost(page);
+  else {
+    await button(page, 'Add host or group').press('Enter');
+    await button(page, 'Add host').press('ArrowUp');
+    await button(page, 'Manage groups').press('ArrowDown');
+    await expect(button(page, 'Add host')).toBeFocused();
+    await page.keyboard.press('Enter');
+  }
   await field(page, 'Host').fill('web.example.com');
   // The return key of a phone goes to the next field.
   if (isMobile) await button(page, 'Save').click();

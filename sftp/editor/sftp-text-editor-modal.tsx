@@ -206,10 +206,9 @@ export function SFTPTextEditorModal({
             onReady={(ready) => {
               setEditor(ready);
               const left = file?.edited ?? null;
-              if (left === null) return;
-              ready.call('setValue', left).catch(showError);
-              // He was writing when the page went away.
-              ready.focus();
+              if (left !== null) ready.call('setValue', left).catch(showError);
+              // On a phone the keyboard covers half the text: it comes by itself only to who was writing there before.
+              if (left !== null || !matchMedia('(pointer: coarse)').matches) ready.focus();
             }}
             onChange={(next) => {
               hasNews.current = true;

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './action-sheet.module.css';
 import { AppSheet, AppSheetScrollView } from './app-sheet.tsx';
@@ -69,7 +69,7 @@ export function ActionSheet({
         </Text>
         {description && <Text className={styles.description}>{description}</Text>}
       </div>
-      <AppSheetScrollView className={styles.group}>
+      <AppSheetScrollView className={styles.group} onKeyDown={moveBetweenRows}>
         {actions.map((action) => (
           <button
             key={action.key}
@@ -110,4 +110,12 @@ export function ActionSheet({
       </button>
     </AppSheet>
   );
+}
+
+function moveBetweenRows(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+  if (!step) return;
+  event.preventDefault();
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('button:enabled')];
+  rows.at((rows.indexOf(document.activeElement as HTMLElement) + step) % rows.length)?.focus();
 }

@@ -4,7 +4,8 @@
 import crypto from 'node:crypto';
 import { syncBuiltinESMExports } from 'node:module';
 
-const derive = crypto.argon2;
-crypto.argon2 = (algorithm, parameters, callback) =>
-  derive(algorithm, { ...parameters, memory: 8 * parameters.parallelism, passes: 1 }, callback);
+crypto.argon2 = (algorithm, parameters, callback) => {
+  const memory = 8 * parameters.parallelism;
+  callback(null, crypto.argon2Sync(algorithm, { ...parameters, memory, passes: 1 }));
+};
 syncBuiltinESMExports();

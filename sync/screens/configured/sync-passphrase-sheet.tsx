@@ -43,10 +43,11 @@ export function SyncPassphraseSheet({ mode, visible, isRemembered, onClose }: Sy
     await (isChange ? changeCloudSyncPassphrase(current, next, keep) : resetCloudSyncPassphrase(next, keep));
     toast.success(t(isChange ? 'settings.changePassphraseSuccess' : 'settings.resetPassphraseSuccess'));
   };
-  const field = (name: keyof typeof noPasswords, label: string) => (
+  const required = t('settings.initialPasswordPlaceholder');
+  const field = (name: keyof typeof noPasswords, label: string, placeholder: string) => (
     <SecretField
       label={label}
-      placeholder={label}
+      placeholder={placeholder}
       value={form.draft[name]}
       onChangeText={(text) => form.change({ [name]: text })}
     />
@@ -65,9 +66,9 @@ export function SyncPassphraseSheet({ mode, visible, isRemembered, onClose }: Sy
     >
       {!isChange && <FieldNote text={t('settings.resetPassphraseWarning')} isWarning />}
       <FieldGroup>
-        {isChange && field('currentPassword', t('settings.currentPassphrase'))}
-        {field('newPassword', t('settings.newPassphrase'))}
-        {field('passwordAgain', t('settings.confirmNewPassphrase'))}
+        {isChange && field('currentPassword', t('settings.currentPassphrase'), required)}
+        {field('newPassword', t('settings.newPassphrase'), required)}
+        {field('passwordAgain', t('settings.confirmNewPassphrase'), t('settings.confirmPasswordPlaceholder'))}
         <SettingsToggleRow
           title={t('settings.rememberPassword')}
           value={remember ?? isRemembered}

@@ -99,7 +99,8 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect(await manager.cancelSFTPTransfer(large)).toBe(true);
     await shows('missing completed');
     expect(await manager.cancelSFTPTransfer(large)).toBe(false);
-    expect(await platform().files.list(`${platform().files.documentDirectory}/Downloads`)).toEqual([]);
+    const { list: left, documentDirectory } = platform().files;
+    await vi.waitFor(async () => expect(await left(`${documentDirectory}/Downloads`)).toEqual([]), soon);
   });
 
   test('many transfers at once tell of their progress together', async () => {

@@ -87,8 +87,8 @@ describe.skipIf(!labWorksHere)('a session', () => {
       await engine.write(id, 'exit\r');
       await takes(true);
     }
-    await engine.write(id, 'echo $((40+2))\r');
-    await shows(id, /^.*\b42\b/m);
+    await engine.write(id, 'echo $((400+20))\r');
+    await shows(id, /420/);
     await engine.disconnect(id);
   });
 

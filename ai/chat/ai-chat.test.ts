@@ -239,6 +239,9 @@ describe.runIf(labWorksHere)('a chat', () => {
     close();
     open(terminal);
     await until(({ loading }) => !loading);
+    // Stopped before it has left.
+    await Promise.all([chat.submit(), chat.cancel()]);
+    expect(chat.get()).toMatchObject({ busy: false, draft: { text: 'First, again' } });
     await chat.submit();
     await idle();
     expect(words()).toEqual(['First, again', 'Another answer']);
@@ -248,9 +251,7 @@ describe.runIf(labWorksHere)('a chat', () => {
 
     // As when the assistant is switched off.
     answers = [{ text: 'A long answer', delayMs: 100 }];
-    await ask('Third');
-    await ask('Fourth');
-    await ask('Fifth');
+    await Promise.all(['Third', 'Fourth', 'Fifth'].map(ask));
     chat.write({ text: 'half written', mentions: [] });
     await stopAgents();
     await idle();

@@ -68,8 +68,6 @@ export class AIChat {
     this.set(withAnswerParts(this.state, text, reasoning)),
   );
   private decisionTimer: ReturnType<typeof setTimeout> | undefined;
-  /** Questions that the user has deleted himself. */
-  private readonly unwanted = new Set<string>();
   /** What stood in the composer before a question was opened in it. */
   private putAside: ChatDraft = emptyDraft;
 
@@ -154,7 +152,6 @@ export class AIChat {
     const message = queuedMessage(createVelmoraId(), source);
     // An agent at rest takes it up at once, so it isn't shown as one that waits.
     const { status: _, ...next } = message;
-    const isWaiting = () => this.state.queue.some(({ id }) => id === message.id);
     this.set({
       queue: [...this.state.queue, busy ? message : next],
       busy: true,
@@ -163,9 +160,9 @@ export class AIChat {
       followLatestRequest: this.state.followLatestRequest + 1,
     });
     try {
-      await this.send({ type: 'prompt', ...this.prompt(source, message.id) }, busy, isWaiting);
+      await this.send({ type: 'prompt', ...this.prompt(source, message.id) }, busy);
     } catch (error) {
-      if (!isWaiting()) return;
+      if (!this.state.queue.some(({ id }) => id === message.id)) return;
       this.takeBack(message);
       this.set({ error: translateError(error), ...(!busy && { busy: false, activity: null }) });
     }
@@ -173,7 +170,7 @@ export class AIChat {
 
   /** Stops the turn. Questions that wait have their turn then. */
   async cancel(): Promise<void> {
-    if (this.agent.isStarting) {
+    if (this.agent.giveUp()) {
       for (const message of this.state.queue.toReversed()) this.takeBack(message);
       this.set({ busy: false, activity: null });
       return;
@@ -201,9 +198,9 @@ export class AIChat {
     this.compose({ editing: null, draft: this.putAside });
   }
 
-  /** Rejects when the agent has taken the question up meanwhile. */
+  /** Gone at once, or a second tap would meet the next one. Rejects when the agent has taken it up meanwhile. */
   async deleteQueued({ id }: AIChatMessage): Promise<void> {
-    this.unwanted.add(id);
+    this.set(withoutQueued(this.state, id));
     await this.send({ type: 'delete_queued_message', clientMessageId: id }, true);
   }
 
@@ -265,8 +262,8 @@ export class AIChat {
   }
 
   /** Ends a command that goes on after its turn. Rejects when it can't. */
-  endRun(executionId: string): Promise<void> {
-    return this.send({ type: 'end_run', executionId }, this.state.busy);
+  async endRun(executionId: string): Promise<void> {
+    await this.send({ type: 'end_run', executionId }, this.state.busy);
   }
 
   /** Null declines to answer. False when the answer has not arrived. */
@@ -374,11 +371,11 @@ export class AIChat {
     if (settings && load === this.loads) this.set({ settings });
   }
 
-  private send(command: AgentCommand, isAtWork: boolean, isWanted?: () => boolean): Promise<void> {
+  private send(command: AgentCommand, isAtWork: boolean): Promise<boolean> {
     const { scope, conversationId } = this.state;
     // The server may have ended its shell while the user was reading.
     if (scope.kind === 'terminal') scope.resume();
-    return this.agent.send(command, conversationId, isAtWork, isWanted);
+    return this.agent.send(command, conversationId, isAtWork);
   }
 
   private prompt(text: string, clientMessageId: string): Prompt {
@@ -410,10 +407,11 @@ export class AIChat {
     const prompt = this.prompt(text, createVelmoraId());
     this.set({ busy: true, error: null, activity: thinking });
     try {
-      await this.send(
+      const isSent = await this.send(
         { type: 'retry_from_message', conversationId, messageId: message.id, ...prompt },
         false,
       );
+      if (!isSent) return;
       this.endEdit();
       this.set({ followLatestRequest: this.state.followLatestRequest + 1 });
     } catch (error) {
@@ -455,7 +453,7 @@ export class AIChat {
       return;
     }
     this.parts.flush();
-    if (event.type === 'queued_message_deleted' && !this.unwanted.has(event.clientMessageId)) {
+    if (event.type === 'queued_message_deleted') {
       const message = this.state.queue.find(({ id }) => id === event.clientMessageId);
       if (message) this.takeBack(message);
     }

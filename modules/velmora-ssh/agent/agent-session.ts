@@ -28,7 +28,7 @@ import { endCommand } from './tools/allowed-command.ts';
 import { askUserQuestion } from './tools/ask-user-question.ts';
 import { clip } from './tools/clipped-text.ts';
 import { hideSecrets } from './tools/hide-secrets.ts';
-import { findLongLook } from './tools/looks.ts';
+import { longLooks } from './tools/looks.ts';
 import { Stopped } from './tools/tool.ts';
 import type { Network } from './web/fetch-page.ts';
 
@@ -232,7 +232,7 @@ export function createAgentSession(
       if (!run?.result?.isRunning) throw new Error('This command has ended.');
       const { hostId } = run.arguments as { hostId?: string };
       const allowed = { host: hosts.find({ hostId, sessionId: undefined }), id: commandIdOf(run) };
-      const look = findLongLook(allowed.id);
+      const look = longLooks.get(allowed.id);
       look?.end();
       const { output, exitCode = 0 } = look
         ? { output: look.said() }

@@ -114,7 +114,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     const more: Record<string, string> = {
       'cat link.txt': `${home}/.aws/keys`,
       'tail /var/log/shop.log': `${home}/notes.txt`,
-      'x=notes; for f in $x.txt; do cat "$f"; done 2>/dev/null || true': `${home}/notes.txt`,
+      'x=notes; for f in $x.txt; do cat "$f"; done || true': `${home}/notes.txt`,
       'cat /srv/shop.conf': '/srv/shop.conf',
       // It has neither the server's variables nor its limits.
       'printenv LANG; env | sort': 'reads variables',
@@ -306,8 +306,11 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       ...['cat notes.txt', 'sudo cat /etc/closed.conf', 'cat /etc/link.conf', 'for x in a; do ls; done'],
       'file -f ~/notes.txt',
       'uptime; ps aux | head -3; cat /etc/hostname',
+      'for f in hosts missing; do echo "$f: $(id -un)"; cat /etc/$f.d/x; find /etc/$f -exec ls {} +; done',
     ]);
-    expect(found.map(({ state }) => state)).toEqual([...Array(5).fill('rejected'), 'succeeded']);
+    const states = [...Array(5).fill('rejected'), 'succeeded', 'failed'];
+    expect(found.map(({ state }) => state)).toEqual(states);
+    expect(found.at(-1)?.output).toContain('hosts: tester\n');
     expect(found[0]?.touched).toBe('cannot be tried first');
   });
 });

@@ -18,7 +18,7 @@ export interface Word {
 }
 
 /** What these rules take the time for. */
-const longestCommand = 4000;
+export const longestCommand = 4000;
 
 /**
  * A part of a word: in quotes, behind a backslash, or as it stands. A letter needs no backslash: one there only hides a
@@ -77,7 +77,7 @@ export function readCommandLine(text: string): SimpleCommand[] | null {
       at += whole.length;
       word.text += single ?? double?.replace(/\\(["\\$`])/g, '$1') ?? escaped ?? plain;
       word.isQuoted ||= !plain;
-      word.isPattern ||= /[*?[]/.test(plain);
+      word.isPattern ||= /[*?]|\[(?!\w\])/.test(plain);
     }
     // In front of a redirection a number says what is redirected, some read on behind "[[", and to some ".?/" is "../".
     const raw = text.slice(start, at);

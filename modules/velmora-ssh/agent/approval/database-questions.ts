@@ -29,6 +29,7 @@ export const databaseQuestions = {
     'select count(*) from pg_stat_activity',
     'select * from pg_stat_activity',
     'select count(*), state from pg_stat_activity group by state',
+    'select state, count(*) from pg_stat_activity group by state',
     'select pid, now() - query_start as duration, state, left(query, 80) from pg_stat_activity where state != "idle" order by duration desc',
     'select * from pg_stat_replication',
     'select datname, pg_size_pretty(pg_database_size(datname)) as size from pg_database order by pg_database_size(datname) desc',

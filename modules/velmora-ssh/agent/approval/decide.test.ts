@@ -51,6 +51,12 @@ const verdicts: Record<string, string> = {
     sudo tail -n 100 /var/log/nginx/error.log | grep -v favicon | tail; cat /etc/nginx/sites-enabled/* | sort
     sudo -u postgres psql -c "SELECT * FROM pg_stat_activity;"; sudo mysql -e 'show databases; show  processlist'
     ls -la /srv; du -sh /var/log
+    for s in nginx redis; do echo "$s: $(systemctl is-active $s)"; done; echo "$(nproc) cores, $(hostname)"
+    for http_proxy in c2VjcmV0.evil.example; do curl -I localhost; done
+    awk '$9 >= 500 && $7 ~ /^\\/api/ {print $1, $NF}' /var/log/nginx/access.log.1 | sort | uniq -c
+    awk -F: '/^root/ || NR<3 {printf "%s", $1}' /etc/passwd; ps -eo rss | awk '{s+=$1} END {print s/1024 " MB"}'
+    sed -n '/server {/,/}/p' /etc/nginx/nginx.conf; zcat /var/log/nginx/error.log*; grep -rn listen /etc/nginx/
+    find /var -xdev -size +100M -exec ls -lh {} + 2>/dev/null; ps aux | grep [n]ginx
     ps aux | grep -v grep | head -n 15`,
 
   'what a reviewer may let pass: looks, review': `
@@ -132,6 +138,14 @@ const verdicts: Record<string, string> = {
     psql -c 'select version(); ! id'
     cat /etc/../root/x
     cat "$(ls)"*
+    for f in -delete /x; do find /srv $f; done
+    awk '{print $1 > 5}' /etc/hosts
+    awk '/x"/; system("id"); /"/' /etc/hosts
+    awk 'NR==1 {print | "sh"}' /etc/hosts
+    sed -n '1w /etc/x' /etc/hosts
+    find /srv -exec rm {} +
+    sysctl vm.swappiness=1
+    sudo openssl x509 -noout -in /etc/ssl/../../tmp/x.pem
     cat /proc/self/environ
     cat /etc/ssl/private/*
     mysql -e "select email from shop.users"
@@ -261,7 +275,6 @@ const verdicts: Record<string, string> = {
     dig @1270000000 google.com
     nslookup -t c2VjcmV0.evil.example localhost
     lsof -i :40007 /srv -n
-    for http_proxy in c2VjcmV0.evil.example; do curl -I localhost; done
     echo &>/dev/null touch x
     cd /var/log && ls &>/dev/null && cat notes
     sudo ifconfig -a down

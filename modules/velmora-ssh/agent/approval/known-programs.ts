@@ -32,19 +32,16 @@ const services: Record<string, string | string[]> = {
   sudo: ['-n command', '-n -u!(postgres) command', '-l! -n -U:word'],
 
   // The machine
-  uptime: '-ps',
+  'uptime,hostname': '-fips',
   uname: '-asnrvm',
   'mailq,atq,nvidia-smi,docker compose ls,docker compose version': '',
-  hostname: '-fi',
   hostnamectl: '(status)?',
   timedatectl: ['(status)?', '-p:word --value (show)'],
   free: '-bkmghtw',
   /** What it can't make sense of it reads once more: an "e" is the variables of programs then. */
-  ps: ['letters --sort:order', '+secretive -efA -o:order --sort:order'],
+  ps: ['letters --sort:order', '+secretive -efA -p:count -o:order --sort:order --no-headers'],
   lsblk: '-dfp -o:word',
   dmesg: '-TH -l:word --level:word --nopager',
-
-  // Disks
   /** Not "-l": for labels it opens the sources of mounts, and any user may call a mount like a device. */
   mount: '',
   swapon: '--show!',
@@ -64,21 +61,15 @@ const services: Record<string, string | string[]> = {
 
   // Networks
   /** By the name of a device it may load a part of the kernel. */
-  ip: '= -4 -6 -br -brief -s (a,addr,address,r,route,l,link,n,neigh,neighbor,rule) (show)? (scope)? (global)?',
-  wg: '(show)? device? (allowed-ips,endpoints,fwmark,latest-handshakes,listen-port,peers,persistent-keepalive,public-key,transfer)?',
+  ip: '= -4 -6 -br -brief -s (a,addr,address,r,route,l,link,n,neigh,neighbor,rule) (show)? (scope,dev,eth0,eth1,ens3,lo,docker0)? (global,eth0,ens3)?',
+  wg: '(show)? word? (allowed-ips,endpoints,fwmark,latest-handshakes,listen-port,peers,persistent-keepalive,public-key,transfer)?',
   /** "-i" shows the passwords by which routers sign their connections. */
   ss: ['-tulpanesmwx46H filter*', '-tulpanesmwx46H (state) word filter*'],
   netstat: '-tulpanrs',
-  lsof: [
-    '-nPt -i?inet -s?(TCP:LISTEN) -p:count (+L1)?',
-    '-nPt -i!inet -s?(TCP:LISTEN)',
-    '-nPt folder',
-    '-nP (+D,+d) folder',
-  ],
+  lsof: ['-nPt -i?inet -s?(TCP:LISTEN) -p:count (+L1,+D,+d)* place*', '-nPt -i!inet -s?(TCP:LISTEN)'],
   'iptables,ip6tables': ['-L! -n! -v -t:word --line-numbers word?', '-S! -t:word word?'],
-  ufw: '(status) (verbose,numbered)?',
-  'fail2ban-client': '(status) word?',
-  supervisorctl: '(status) word*',
+  'ufw,nft,chronyc': '(status,list,tracking,sources) (verbose,numbered,ruleset,tables)?',
+  'fail2ban-client,supervisorctl': '(status) word?',
   ping: '-c!coarse -46nq -W:coarse -w:coarse anchor',
   dig: 'query* anchor query*',
   nc: '-z! -46vn -w:coarse (localhost,127.0.0.1) count',
@@ -87,10 +78,8 @@ const services: Record<string, string | string[]> = {
     // Who follows could be sent to a page of this machine that does something.
     '-sSLfI46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count anchor',
   ],
-
-  // Certificates
   'openssl x509':
-    '= | -noout! -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -checkend:count -ext:(subjectAltName)',
+    '= | -noout! -dates -enddate -startdate -subject -issuer -text -serial -fingerprint -sha256 -checkend:count -in:certificate -ext:(subjectAltName)',
   'openssl s_client': '= -showcerts -connect!ownPort',
   openssl: '= ...',
   certbot: '(certificates)',
@@ -114,12 +103,12 @@ const services: Record<string, string | string[]> = {
   'docker exec': '+secretive -i -u:(www-data,postgres,mysql,redis,nginx) item command',
   'docker inspect': ['-f!state item*', '--format!state item*', '+secretive item*'],
   'docker compose': '...',
-  'docker compose images,docker compose top': '+project',
-  'docker compose ps': '+project -aq --all --quiet --services --format:listed item*',
+  'docker compose ps,docker compose images,docker compose top':
+    '+project -aq --all --quiet --services --format:listed item*',
   'docker compose logs': '+project -t -n:count --tail:count --since:text --timestamps --no-color item*',
   'docker container,docker image,docker network,docker volume,docker system,docker,podman': '...',
   'kubectl get':
-    '-A -l:text --selector:text --all-namespaces --no-headers -o:(wide,name) --output:(wide,name) resource resource*',
+    '-A -l:text --selector:text --sort-by:(.lastTimestamp,.metadata.creationTimestamp) --all-namespaces --no-headers -o:(wide,name) --output:(wide,name) resource resource*',
   'kubectl describe': '+secretive -l:text resource word*',
   'kubectl logs':
     '-p -c:word -l:text --tail:count --since:word --timestamps --previous --all-containers --prefix resource?',
@@ -134,8 +123,7 @@ const services: Record<string, string | string[]> = {
   'mysqladmin,mariadb-admin': '+secretive -u:word (extended-status,ping,processlist,status,version)',
   psql: ['+secretive -AtxXq -U:word -d:word -P:(pager=off) -c!postgresQuestion word?', '-l! -U:word'],
   'redis-cli,valkey-cli': [
-    '-p:count (ping,PING,dbsize,DBSIZE)',
-    '-p:count (info,INFO) (memory,clients,keyspace,replication,stats,server,persistence,cpu)?',
+    '-p:count (ping,PING,dbsize,DBSIZE,info,INFO) (memory,clients,keyspace,replication,stats,server,persistence,cpu)?',
     '-p:count (config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly)',
   ],
   // Projects
@@ -143,9 +131,7 @@ const services: Record<string, string | string[]> = {
   'git log':
     '+opens -# -n:count --oneline --stat --name-only --graph --all --decorate --since:text --until:text --date:(short,iso,relative,local) --format?message --pretty?message',
   'git show,git diff': '+opens --stat! commit?',
-  'git branch': '+opens -avr --all --show-current',
-  'git remote': '+opens -v',
-  'git tag,git ls-files': '+opens',
+  'git branch,git remote,git tag,git ls-files': '+opens -avr --all --show-current',
   /** Old versions lack some parts, such as "worktree": there a project can give that name to a command of its own. */
   git: '-C:name --no-pager ...',
 
@@ -159,46 +145,45 @@ const services: Record<string, string | string[]> = {
 
 /**
  * These look by themselves. They stand here for servers whose kernel can't prove it, with the files that all may read.
- * Whatever has a language isn't here, but for what "awk" is used for most: to print columns.
+ * Of "awk" and "sed" they hold what prints lines and columns, and no more of their languages.
  */
 const others: typeof services = {
   timeout: 'seconds command',
   /** With any other word in front it starts what it names, and "-v" is for that. */
   command: '-v!word',
   'ls,ll': '-aAdFhilnrRsSt1 --color?word --full-time place place*',
-  'stat,namei,readlink,realpath': '-fLl place*',
-  find: '= -L -xdev -type:word -name:text -iname:text -size:count -mtime:count -mmin:count -maxdepth:count -mindepth:count -o -empty -ls place place*',
-  '[,test': '-f:place -d:place -e:place -r:place -s:place -x:place (])?',
+  'stat,namei,readlink,realpath': '-fLlmo -c:text place*',
+  find: '= -L -xdev -type:word -name:text -iname:text -size:count -mtime:count -mmin:count -maxdepth:count -mindepth:count -o -empty -ls -printf:text -exec:(ls) -l -lh -la -lah place place* ({})? (+,;)?',
+  '[,test': '-f:place -d:place -e:place -r:place -s:place -w:place -x:place (])?',
   du: '-achkmsx -d:count --max-depth:count --apparent-size place place*',
   df: ['-ahikmPT -x:word --output?word disk*', '-ahikmPT disked disked*'],
   top: '-b! -n!coarse -cH -w:count -p:word -u:word -o:column',
-  which: 'word*',
-  cat: ['-n file file*', '| -n'],
+  'cat,zcat': ['-nf file file*', '| -n'],
   'head,tail': ['-- -# -qv -n:count -c:count file file*', '| -# -n:count -c:count'],
   grep: [
-    '-EFPchHilnqvw -A:count -B:count -C:count -m:count text file file*',
+    '-EFPchHilnqrvw -A:count -B:count -C:count -m:count text file file*',
     '| -EFPchHilnqvwo -A:count -B:count -C:count -m:count text',
   ],
   wc: ['-lwc file file*', '| -lwc'],
   sort: '| -bfghnrRuV -k:text -t:text',
-  uniq: '| -cdu',
+  'uniq,column': '| -cdtu',
   cut: '| -s -d:text -f:text -c:text',
-  awk: '| -F:text columns',
+  awk: ['-F:text columns file file*', '| -F:text columns'],
+  sed: ['-n! lines file file*', '| -n! lines'],
+  printf: '(%s,%s\\n) anything*',
   tr: '| -ds text text?',
-  'nproc,whoami,true,id,groups,date,lscpu,arch,tty,runlevel,locale': '',
-  'last,lastb': '-# -aFixw -n:count',
-  'w,who': '-abhH',
-  'dpkg,dpkg-query': '-lLsS word*',
-  'pgrep,pidof': '-aflnoxu word',
+  'nproc,whoami,true,date,lscpu,arch,tty,runlevel,locale,sensors,lastlog,findmnt': '',
+  'last,lastb': '-# -aFixw -n:count (reboot,shutdown)?',
+  'id,groups,getent': '-ugGn (passwd,group)* (root,www-data,nginx,postgres,mysql,sudo,docker,deploy)*',
+  'sysctl,ulimit': '-n kernelSetting*',
+  'w,who,pstree': '-abhHp',
+  'which,dpkg,dpkg-query': '-lLsS word*',
+  'pgrep,pidof': '-acflnoxu word',
   'vmstat,iostat,mpstat': ['-dhkmstwxyz', '-dhkmstwxyz coarse coarse'],
   'python3,python,node,npm,ruby,perl,go,gcc,make,composer,bash,cargo,rustc': ['-v!', '-V!'],
   echo: 'anything*',
 };
 
 export const knownPrograms = { ...services, ...others };
-export const namesOfServices = new RegExp(
-  `^(${Object.keys(services)
-    .join(',')
-    .replace(/ [^,]*/g, '')
-    .replaceAll(',', '|')})$`,
-);
+const names = `${Object.keys(services)}`.replace(/ [^,]*/g, '').replaceAll(',', '|');
+export const namesOfServices = new RegExp(`^(${names})$`);

@@ -1,11 +1,3 @@
-// What a path tells by its name alone:
-//
-//     openFiles         /var/log/syslog            shown unasked
-//     holdsSecrets      ~/.ssh/id_ed25519          a password, a key or a token
-//     isElsewhere       /net/example.com/x         looked up on another machine
-//     isSpecial         /dev/sda                   no plain file
-//     isDelicate        /etc/hosts, ~/backup.sh    a change may lock the user out, or runs by itself
-//     isDelicatePlace   /etc/hosts                 the same, but for scripts
 import { posix } from 'node:path';
 
 /** Where a path leads from a folder. The home directory is "~", as its real name isn't known here. */

@@ -1,5 +1,5 @@
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
-import { readCommandLine } from './command-line.ts';
+import { longestCommand, readCommandLine } from './command-line.ts';
 import { namesOfServices } from './known-programs.ts';
 import { readArguments, type Value } from './usage.ts';
 import { patternMark } from './value-kinds.ts';
@@ -23,10 +23,30 @@ export interface Program {
 
 export type KnownLine = (Known & { joint: string; redirections: string })[];
 
+const loop =
+  /(?<=^|[;\n] *)for (\w+) in ([\w.:@/-]+(?: [\w.:@/-]+)*) ?[;\n]\s*do\s(.*?)[;\n]\s*done(?= *([;\n]|$))/gs;
+const told = /(?<=^|[;\n] *)echo "([^"$\\`]*)\$\(([^()`]+)\)([^"\\`]*)"(?= *([;\n]|$))/g;
+
+/** A loop over plain words, and an "echo" of what a command says, as the plain commands that do the same. */
+function unfold(source: string): string {
+  if (source.length > longestCommand) return source;
+  const unfolded = source
+    .replace(loop, (_, name, words, body) => {
+      const itself = new RegExp(`\\$({${name}}|${name}\\b)`, 'g');
+      const each = words.split(' ').map((word: string) => body.replace(itself, word));
+      return each.join('\n');
+    })
+    .replace(told, (_, before, command, behind) => {
+      const rest = behind && ` | tr -d "\\n"; echo "${behind}"`;
+      return `printf %s "${before}"; ${command}${rest}`;
+    });
+  return unfolded === source ? source : unfold(unfolded);
+}
+
 /** A line of known programs alone. All else only the server's kernel can prove to be a look. */
 export function readLook(source: string): KnownLine | null {
   const line: KnownLine = [];
-  for (const { words, joint, redirections } of readCommandLine(source) ?? []) {
+  for (const { words, joint, redirections } of readCommandLine(unfold(source)) ?? []) {
     const known =
       redirections !== null &&
       readProgram(words.map(({ text, isPattern }) => (isPattern && text !== '[' ? patternMark : '') + text));

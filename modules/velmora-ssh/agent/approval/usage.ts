@@ -68,33 +68,23 @@ export function readArguments(program: string, args: string[], outer?: Usage): R
     };
     const found = separate(usage, args);
     if (!found) return [];
-    if (!hasSubcommand(usage)) return assign(usage, found);
+    if (!usage.marks.includes('...')) return assign(usage, found);
     const [subcommand, ...rest] = found.operands;
     if (!subcommand) return [];
-    const inner = `${program} ${subcommand}`;
     const before = args.slice(0, args.indexOf(subcommand));
-    return readArguments(inner, [...before, ...rest], usage);
+    return readArguments(`${program} ${subcommand}`, [...before, ...rest], usage);
   });
 }
 
-const hasSubcommand = ({ marks }: Usage): boolean => marks.includes('...');
-
-interface Separated {
-  /** Of the options. */
-  names: string[];
-  values: Value[];
-  operands: string[];
-}
-
-/** Tells options from operands, as getopt does. Null: one of the options is unknown. */
-function separate(usage: Usage, args: string[]): Separated | null {
-  const found: Separated = { names: [], values: [], operands: [] };
+/** Tells options, by their names, from operands, as getopt does. Null: one of the options is unknown. */
+function separate(usage: Usage, args: string[]) {
+  const found = { names: [] as string[], values: [] as Value[], operands: [] as string[] };
   const takes = (wanted: string) => usage.operands.some(({ kind }) => kind === wanted);
   for (let at = 0; at < args.length; at++) {
     const arg = args[at] as string;
     if (!arg.startsWith('-') || arg === '-' || takes('anything')) {
       // What stands behind a subcommand or another program is its own affair.
-      if (hasSubcommand(usage) || takes('command')) return { ...found, operands: args.slice(at) };
+      if (usage.marks.includes('...') || takes('command')) return { ...found, operands: args.slice(at) };
       found.operands.push(arg);
       continue;
     }
@@ -125,6 +115,8 @@ function readOption({ options, marks }: Usage, text: string) {
   const names = letters.slice(0, end).map((letter) => `-${letter}`);
   return { names, attached: letters.slice(end).join('') || undefined };
 }
+
+type Separated = NonNullable<ReturnType<typeof separate>>;
 
 /** Gives each word its kind. The order alone decides, so that nothing can pass for something more harmless. */
 function assign(usage: Usage, { names, values: given, operands }: Separated): Reading[] {

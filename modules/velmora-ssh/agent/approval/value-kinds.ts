@@ -8,6 +8,11 @@ export const patternMark = '\x02';
 const anchors =
   '8\\.8\\.(8\\.8|4\\.4)|1\\.(1\\.1|0\\.0)\\.1|9\\.9\\.9\\.9|149\\.112\\.112\\.112|208\\.67\\.22(2\\.222|0\\.220)|162\\.159\\.200\\.1(23)?|(google|cloudflare|github|icanhazip|ubuntu|example)\\.com|(debian|wikipedia)\\.org|pi\\.hole|example\\.(org|net)|time\\.(google|cloudflare|apple|windows)\\.com|(ntp|archive|security|ports)\\.ubuntu\\.com|(deb|ftp|security)\\.debian\\.org|((gmail-smtp-in|aspmx)\\.l\\.google|smtp\\.(gmail|office365))\\.com|ifconfig\\.(me|co|io)|(api\\.|api64\\.)?ipify\\.org|ipinfo\\.io/ip|checkip\\.amazonaws\\.com';
 
+/** In awk's language. Outside of its braces ">" compares; within them it would write. */
+const field = '\\$(\\d|NF|\\(NF ?- ?\\d\\))\\d*';
+const condition = `((${field}|NR|NF) ?([<>!=]=|[<>]) ?(\\d+|"[\\w.-]*")|(${field} ?!?~ ?|!)?/([\\w ^$.:|()*+?-]|\\\\[/.bdsw])+/)`;
+const print = `\\{ ?printf?([ ,]*((${field}|NR|NF|[a-z](?!\\w))(/(1024|NR|[a-z](?!\\w)))*|"([^"\\\\]|\\\\[nt])*"))* ?\\}`;
+
 const kinds: Record<string, Pick<RegExp, 'test'>> = {
   mysqlQuestion: { test: (text) => isQuestionTo('mysql', text) },
   postgresQuestion: { test: (text) => isQuestionTo('psql', text) },
@@ -26,13 +31,17 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
       new RegExp(openFiles).test(path) ||
       (/^\/(etc\/[\w*]|proc\/(?!\d|self|thread)|(var\/)?run\/|sys\/class\/|usr\/)[\w/.@*-]*$/.test(path) &&
         !/\.\./.test(path) &&
-        !holdsSecrets(path)),
+        !holdsSecrets(path.replace(/^\/etc\/passwd$/, ''))),
   },
-  /** "{print $2, $5}": whatever else "awk" can do. */
-  columns: /^\{ ?print \$(\d+|NF|\(NF-\d\))( ?, ?\$(\d+|NF))* ?\}$/,
+  /** "$9 >= 500 {print $2, $5}", "{s += $5} END {print s}", and for "sed" lines: "5,9p". Whatever else they can do. */
+  columns: new RegExp(
+    `^(${condition}( ?(&&|\\|\\|) ?${condition})* ?)?(\\{ ?[a-z] ?\\+= ?${field} ?\\} ?END ?)?(${print})?$`,
+  ),
+  lines: /^(\d+|\/[\w ^.{}:=-]+\/)(, ?(\d+|\$|\/[\w ^.{}:=-]+\/))?p$/,
+  certificate: /^(?!.*\.\.)\/etc\/(ssl|letsencrypt|nginx|pki)\/[\w./-]+\.(pem|crt|cer)$/,
+  kernelSetting: { test: (text) => /^(vm|net|fs|kernel)(\.\w+)+$/.test(text) && !holdsSecrets(text) },
   /** Not of a device, which could have effects. */
   disked: /^\/((?!dev|proc|sys)[\w./-]+)?$/,
-  folder: { test: (path) => /^\/[\w~./+:@,-]*$/.test(path) && !isElsewhere('/', path) },
   word: /^(?!.*\/\/)[+%]?[\w*?[\].,:@%+\\-]*$/,
   /** A file that ends like this is opened, and so is what stands in it. */
   package: /^(?!.*\.rpm$)\w[\w.:~+-]*$/,
@@ -43,7 +52,6 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
   coarse: /^([1-5]|10)$/,
   seconds: /^\d\d?s?$/,
   ownPort: /^(localhost|127\.0\.0\.1):\d+$/,
-  device: /^[a-z][\w-]*$/i,
   /** Opening any other device can have effects. */
   disk: /^(?!.*\.\.)\/dev\/(([shv]|xv)d|nvme|mmcblk|md|dm-|sr|mapper\/|disk\/by-|[\w-]*vg[\w-]*\/|shm$)[\w.*:/-]*$/,
   /** Other forms show the environments of programs that have crashed. */
@@ -76,7 +84,7 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
   letters: /^[auxwf]+$/,
   column: /^[+-]?(%CPU|%MEM|RES|VIRT|TIME\+?|PID)$/,
   order:
-    /^([+-]?(%cpu|%mem|pcpu|pmem|rss|vsz|vsize|size|time|etimes?|start_time|pid|ppid|user|comm|cmd|args|nlwp|cputime|ni)(,|$))+$/,
+    /^([+-]?(%cpu|%mem|pcpu|pmem|rss|vsz|vsize|size|time|etimes?|start_time|pid|ppid|user|comm|cmd|args|nlwp|cputime|ni|stat|state|s|tty|lstart|psr|pri|group|command|wchan)(:\d+)?(,|$))+$/,
   anchor: new RegExp(`^(https?://)?(${anchors}|localhost|127\\.0\\.0\\.1)/?$`),
   /** What stands beside the name that is looked up. Any other server could be told something by the names. */
   query: new RegExp(
@@ -90,10 +98,10 @@ export const isKind = (name: string): boolean =>
 /** Whether a word is of this kind, as far as that can be told from the word alone. */
 export function fits(kind: string, text: string, isOperand = false): boolean {
   if (text.startsWith(patternMark)) {
-    const path = text.slice(1);
-    // Logs lie beside others that tell secrets.
-    if (kind !== 'place' && !(kind === 'file' && path.startsWith('/etc/'))) return false;
-    return kinds[kind]?.test(path) === true;
+    // Logs lie beside others that tell secrets, but for the older ones of the same name.
+    const path = text.slice(1).replace(/(?<=\.log)[.-]?\*(\.gz)?$/, '');
+    const isOpen = kind === 'place' || (kind === 'file' && /^\/(etc|sys)\/|^[^*?[]+$/.test(path));
+    return isOpen && kinds[kind]?.test(path) === true;
   }
   if (kind === 'anything' || kind === 'command') return true;
   // Behind "--" some take it for an option all the same.

@@ -56,8 +56,7 @@ const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]
 const placesOfSecrets = [
   // pass=x, Define: db_password=x, env[DB_PASSWORD] = x, $http_x_api_key != "x", define('DB_PASSWORD', 'x')
   String.raw`(?<![\w/])[\w$.-]{0,40}(?i:pass(?:word|wd)?|pwd|_pw|psk|secrets?|token|_key|\.license)(?:["'\])]{0,3}=|["'\]][ \t]{0,9}=>?[ \t]{0,9}|["'],[ \t]{0,9}|[ \t]{1,9}(?:!?=>?|!?~\*?)[ \t]{1,9}(?=["']))(?!["']?(?:/|\[hidden|[\w$]{1,40}[.([)]|(?i:true|false|null|none)\b))`,
-  String.raw`\b(?:wpa-(?:psk|password)|secure_link_secret|bindpw)[ \t]+`,
-  String.raw`\b(?:ajp:[^\n]{0,100}? secret|action\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey))=`,
+  String.raw`\b(?:(?:wpa-(?:psk|password)|secure_link_secret|bindpw)[ \t]+|(?:ajp:[^\n]{0,100}? secret|action\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey))=)`,
   String.raw`[ ,\t]user(?:name)?=[^\s,%]{1,60}%`,
   String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader \w{3,12}|set \$)[ \t]*${secretName}[ \t]+`,
   // Behind what "grep" and "cat -n" put in front of a line, too.
@@ -73,19 +72,16 @@ const placesOfSecrets = [
   // Behind the name of the user
   String.raw`(?:[\s"']--?[\w.-]{0,30}auth|\b(?:ttyd|transmission-remote)(?: [^\n|;]{0,200}?)? -[cn])[= ]["']?[^\s:"']{1,60}:`,
   String.raw`\b(?:sqlplus|expdp|impdp)(?: [^\n|;]{0,200}?)? \w{1,60}/`,
-  String.raw`\b(?:openssl enc|ss-?(?:server|local))(?: [^\n|;]{0,200}?)? -k `,
   String.raw`\b(?:sshpass|7za?|7zr|rar|ncftp\w{3}|mongo\w{0,8}|(?:docker|podman) login)(?: [^\n|;]{0,200}?)? -h?p ?`,
-  String.raw`\b(?:ldap\w{3,8} [^\n|;]{0,200}?-w|(?:redis|valkey)-cli [^\n|;]{0,200}?-a) `,
   String.raw`\b(?:smbclient|net|lftp)(?: [^\n|;]{0,200}?)? -[Uu] ?[^\s%,]{1,60}[%,]`,
-  String.raw`\b(?:ipmitool|mosquitto_\w{3}|zip|sqlcmd) [^\n|;]{0,200}?-P ?`,
+  String.raw`\b(?:(?:openssl enc|ss-?(?:server|local)) [^\n|;]{0,200}?-k |ldap\w{3,8} [^\n|;]{0,200}?-w |(?:redis|valkey)-cli [^\n|;]{0,200}?-a |(?:ipmitool|mosquitto_\w{3}|zip|sqlcmd) [^\n|;]{0,200}?-P ?)`,
   String.raw`[\s"']--?[\w.-]{0,60}(?i:pass|password|passwd|passphrase|secret|token|(?:api|auth|access|secret|master)[_-]?key)[=\s]`,
   String.raw`\b(?i:identified (?:with \S{1,60} )?by|password)[ (]{1,3}(?=['"])`,
   // "The password is x1"
   String.raw`\b(?i:password)(?:[^\n:]{0,60}? (?:is|to))?(?: ?:)? (?=\S*\d)(?=\S*[A-Za-z])`,
   // "A temporary password is provided for this session: x1", or on the next line, behind the name of the service
   String.raw`\b(?i:password) [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*(?:\d|[a-z][A-Z]))(?=\S*[A-Za-z])`,
-  String.raw`\b(?:RootPass|Unseal Key(?: \d)?|random(?:ly generated)? password): `,
-  String.raw`\b(?:password|secret|key) \d (?=\S*\d)`,
+  String.raw`\b(?:(?:RootPass|Unseal Key(?: \d)?|random(?:ly generated)? password): |(?:password|secret|key) \d (?=\S*\d))`,
   String.raw`\b(?:stats auth [^\s:]{1,60}:|(?:snmp-server community|rocommunity|pre-shared-key|wireless-key|crypto pw) )`,
   String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
   String.raw`\b(?:hooks\.slack\.com/services|discord\.com/api/webhooks|office\.com/webhook(?:b2)?|afraid\.org/(?:u|dynamic/update\.php))[/?]`,

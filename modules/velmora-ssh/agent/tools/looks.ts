@@ -36,7 +36,7 @@ interface Look {
 /** Their kernel doesn't help. */
 const unaided = new WeakSet<AgentHost>();
 /** Their time was over, and they go on: by their runs. With the turn they end, as nobody waits for them any more. */
-const longLooks = new Map<string, Look>();
+export const longLooks = new Map<string, Look>();
 
 /** Tries a step by looking alone. */
 export async function prepareLook(
@@ -63,8 +63,6 @@ export async function prepareLook(
     return end.message ? { finish: null, touched: end.message } : prepareLook(command, timeoutMs, context);
   return { finish: () => attendLook(look, context.executionId, timeoutMs), isFollowed: !end };
 }
-
-export const findLongLook = (executionId: string): Look | undefined => longLooks.get(executionId);
 
 /** Waits until it ends or the time is over. */
 export async function attendLook(look: Look, executionId: string, timeoutMs: number): Promise<Outcome> {

@@ -15,7 +15,7 @@ const manners: [program: RegExp, words: string, condition?: string][] = [
   [/^sudo$/, '-n'],
   [/^curl$/, '-q --proto-redir =https'],
   // No owner of an address hears of it.
-  [/^(lsof|netstat)$/, '-n'],
+  [/^(chronyc|lsof|netstat)$/, '-n'],
   [/^pip/, '--disable-pip-version-check'],
   // To ask it would start it, with all containers.
   [/^docker$/, '', '! systemctl -q is-active docker.socket || systemctl -q is-active docker'],
@@ -73,14 +73,13 @@ function writeCommand({ programs, marks }: Known): { text: string; conditions: s
   let text = '';
   for (const program of programs) {
     const { name, isInside, values } = program;
-    const must = (condition: string) =>
-      conditions.push(
-        `{ ${condition.replaceAll('$as ', () => text)}; } 2>/dev/null || leave 'starts ${name}'`,
-      );
+    const must = (condition: string, reason = `'starts ${name}'`) =>
+      conditions.push(`{ ${condition.replaceAll('$as ', () => text)}; } 2>/dev/null || leave ${reason}`);
     const own = manners.filter(([each, , condition]) => each.test(name) && !(isInside && condition));
     for (const [, , condition] of own) if (condition) must(condition);
-    if (!isInside) must(`of_root ${name}`);
-    for (const { kind, text: path } of values) if (kind === 'file') must(`is_open ${writtenAnew(path)}`);
+    if (!isInside) must(`of_root ${name}${name === 'find' ? ' && of_root ls' : ''}`);
+    const files = values.filter(({ kind }) => kind === 'file').map(({ text }) => writtenAnew(text));
+    for (const path of files) must(`is_open ${path}`, `'reads '${path}`);
     if (marks.includes('+project') && name === 'docker') {
       must(findProject);
       program.words.splice(1, 0, '-p "$project"');
@@ -89,6 +88,8 @@ function writeCommand({ programs, marks }: Known): { text: string; conditions: s
     if (name === 'docker' && program !== programs.at(-1)) program.words.splice(1, 0, '-w /');
     text += `${[isInside ? name : `"$(way_to ${name})"`, ...own.map(([, first]) => first), ...program.words].filter(Boolean).join(' ')} `;
   }
+  // By its name alone sudo would look for it elsewhere.
+  text = text.replaceAll("'-exec' 'ls'", `-exec "$(way_to ls)"`);
   return { text: `${text}${marks.includes('|') ? '' : '</dev/null'}`, conditions };
 }
 
@@ -110,15 +111,16 @@ esac
 of_root() { case $(command -v "$1") in /*) of_system 0 "$(command -v "$1")" && for each in $(sed -n '1s/^#!//p;1q' "$(command -v "$1")"); do of_root "/usr/local/bin/$each" && of_root "$each" || return; done;; esac; }
 plugins_of_root() { ! ls -d /usr/*/docker/cli-plugins/* /usr/local/*/docker/cli-plugins/* | while read -r each; do of_system 0 "$each" || echo; done | grep -q ^; }
 find_socket() { for each; do [ -S "$each" ] && of_system 999 "\${each%/*}" && echo "$each" && return; done; return 1; }
+# Nor can others put something there meanwhile.
+is_missing() { ! ls -d "$1" >&2 && { [ -x "\${1%/*}/" ] && of_system 999 "\${1%/*}" || is_missing "\${1%/*}"; }; }
 # Logs, and what every user may read of the system
 is_open() {
 for each; do
+is_missing "$each" && continue
 of_system 999 "\${each%/*}" || return
-case $each in /var/log/*) continue;; esac
-[ -x "\${each%/*}" ] || return
-[ -e "$each" ] || continue
+case $each in /var/log/*) [ ! -d "$each" ] || return; continue;; esac
 each=$(readlink -f "$each")
-case $each in /etc/*|/proc/*|/run/*|/sys/*|/usr/*) [ "$(find "$each" -prune -perm -004)" ];; *) false;; esac || return
+case $each in /etc/*|/proc/*|/run/*|/sys/*|/usr/*) closed=$(find "$each" ! -perm -004) && [ ! "$closed" ];; *) false;; esac || return
 done
 }
 `;

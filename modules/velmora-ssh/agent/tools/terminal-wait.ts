@@ -1,5 +1,5 @@
 import { attend } from './allowed-command.ts';
-import { attendLook, findLongLook } from './looks.ts';
+import { attendLook, longLooks } from './looks.ts';
 import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
 
 /** Once a model has decided to wait, each further call only costs. */
@@ -28,7 +28,7 @@ export function createTerminalWait(timeoutSecs: number): Tool {
         host,
         risk: null,
         async run(signal) {
-          const look = findLongLook(commandId);
+          const look = longLooks.get(commandId);
           if (!look) return attend({ host, id: commandId }, seconds, signal);
           try {
             return { isRunning: false, ...(await attendLook(look, commandId, seconds * 1000)) };

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type {
   AgentCommand,
   AgentProfile,
@@ -9,6 +10,7 @@ import type {
   Prompt,
 } from '#contract/ssh/agent.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
+import type { ToolExecution, ToolExecutionState } from '#contract/ssh/agent-tools.ts';
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { createTools } from './agent-tools.ts';
 import { always, attemptId, createApprovals } from './approval/approvals.ts';
@@ -24,12 +26,12 @@ import type { ToolDescription } from './model/protocol.ts';
 import { createProfiles } from './profiles.ts';
 import { runTurn } from './run-turn.ts';
 import { systemPrompt } from './system-prompt.ts';
-import { endCommand } from './tools/allowed-command.ts';
+import { attend, endCommand } from './tools/allowed-command.ts';
 import { askUserQuestion } from './tools/ask-user-question.ts';
 import { clip } from './tools/clipped-text.ts';
 import { hideSecrets } from './tools/hide-secrets.ts';
 import { longLooks } from './tools/looks.ts';
-import { Stopped } from './tools/tool.ts';
+import { type Outcome, Stopped } from './tools/tool.ts';
 import type { Network } from './web/fetch-page.ts';
 
 /** One chat of the assistant. It lives until it is closed, whether a page listens or not. */
@@ -59,6 +61,9 @@ const limitTexts = {
     `I have stopped after ${count} steps, the limit in the settings. Shall I go on?`,
   'zh-CN': (count: number) => `已达到设置中的 ${count} 轮上限，我先停下来。要继续吗？`,
 };
+
+/** Until somebody looks first whether a command has ended that goes on after the answer. */
+const firstLookMs = 4000;
 
 export function createAgentSession(
   id: string,
@@ -100,6 +105,7 @@ export function createAgentSession(
   let work: AbortController | null = null;
   let streamingMessageId: string | undefined;
   let lastEvent = 0;
+  let lastTurn = 0;
 
   /** What ends only after the session was closed is not heard any more. */
   const tell = (event: AgentEvent) => {
@@ -111,6 +117,7 @@ export function createAgentSession(
     for (let prompt = queue.shift(); prompt; prompt = queue.shift()) {
       const controller = new AbortController();
       work = controller;
+      lastTurn++;
       await takeUp(prompt, controller.signal).catch((error: Error) => {
         if (controller.signal.aborted) return;
         conversation.addError(error.message);
@@ -121,6 +128,35 @@ export function createAgentSession(
       work = null;
     }
     tell({ type: 'idle' });
+    followLeft().catch(() => {});
+  }
+
+  /** What goes on after the answer ends some time. To ask takes a connection: so the longer it runs, the rarer. */
+  async function followLeft(): Promise<void> {
+    const turn = lastTurn;
+    for (let pause = firstLookMs; conversation.leftRuns().length; pause *= 1.3) {
+      await wait(pause, undefined, { signal: ended.signal, ref: false });
+      for (const run of conversation.leftRuns()) {
+        // The next turn looks after it, and follows it anew.
+        if (turn !== lastTurn) return;
+        const outcome = await attend(allowedBy(run), 0, ended.signal).catch(() => null);
+        // The user may have ended it meanwhile.
+        const isLeft = conversation.leftRuns().includes(run);
+        if (isLeft && outcome?.isRunning === false)
+          settle(run, outcome.exitCode ? 'failed' : 'succeeded', outcome);
+      }
+    }
+  }
+
+  const allowedBy = (run: ToolExecution) => {
+    const { hostId } = run.arguments as { hostId?: string };
+    return { host: hosts.find({ hostId, sessionId: undefined }), id: commandIdOf(run) };
+  };
+
+  function settle(run: ToolExecution, state: ToolExecutionState, { output, exitCode = 0 }: Outcome): void {
+    const result = { ...run.result, output: clip(hideSecrets(output)), exitCode, isRunning: false };
+    for (const execution of conversation.putRun({ ...run, state, result } as ToolExecution))
+      tell({ type: 'tool_execution', execution });
   }
 
   async function takeUp(prompt: Prompt, signal: AbortSignal): Promise<void> {
@@ -230,16 +266,10 @@ export function createAgentSession(
     async end_run({ executionId }) {
       const run = conversation.findRun(executionId);
       if (!run?.result?.isRunning) throw new Error('This command has ended.');
-      const { hostId } = run.arguments as { hostId?: string };
-      const allowed = { host: hosts.find({ hostId, sessionId: undefined }), id: commandIdOf(run) };
+      const allowed = allowedBy(run);
       const look = longLooks.get(allowed.id);
       look?.end();
-      const { output, exitCode = 0 } = look
-        ? { output: look.said() }
-        : await endCommand(allowed, ended.signal);
-      const result = { ...run.result, output: clip(hideSecrets(output)), exitCode, isRunning: false };
-      for (const execution of conversation.putRun({ ...run, state: 'cancelled', result }))
-        tell({ type: 'tool_execution', execution });
+      settle(run, 'cancelled', look ? { output: look.said() } : await endCommand(allowed, ended.signal));
     },
     question_answer({ executionId, answer, cancelled }) {
       approvals.answer(executionId, cancelled ? null : answer);

@@ -118,6 +118,17 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     expect(isRunning('sleep 4713')).toBe(false);
   });
 
+  test('shows its end also after the answer', async () => {
+    const port = await lab.start('sshd.d');
+    const answers = [runs('touch begun; sleep 3; echo one; exit 3')];
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'It will take a while.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { settings });
+    await chat.say('Begin it');
+    const ended = { state: 'failed', result: { output: 'one\n', exitCode: 3, isRunning: false } };
+    await expect.poll(() => chat.executions()[0], { ...patient, timeout: 30_000 }).toMatchObject(ended);
+  });
+
   test('can be ended long after the answer', async () => {
     const port = await lab.start('sshd.d');
     const answers = [runs('touch begun; echo one; sleep 4715')];

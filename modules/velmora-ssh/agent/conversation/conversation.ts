@@ -27,6 +27,8 @@ export interface Conversation {
    * command, so have those that left it running.
    */
   putRun(execution: ToolExecution): ToolExecution[];
+  /** What the user has allowed, and still runs. */
+  leftRuns(): ToolExecution[];
   findRun(executionId: string): ToolExecution | undefined;
   addError(content: string): void;
   /** Drops this message and all after it. */
@@ -58,6 +60,8 @@ export function createConversation(record: AIConversation): Conversation {
     const at = messages.lastIndexOf(message);
     if (at >= 0) messages.splice(at, 1);
   };
+  const runs = () =>
+    messages.flatMap((message) => (message.role === 'tool' ? (message.toolExecution ?? []) : []));
   const setContext = (total: number, fixed: FixedTokens, estimated: boolean): ContextUsage => {
     context = total;
     return {
@@ -99,10 +103,8 @@ export function createConversation(record: AIConversation): Conversation {
     breakOffAnswer(message) {
       if (!message.content?.trim()) remove(message);
     },
-    findRun: (executionId) =>
-      messages
-        .flatMap((message) => (message.role === 'tool' ? (message.toolExecution ?? []) : []))
-        .findLast((run) => run.executionId === executionId),
+    leftRuns: () => runs().filter(({ name, result }) => result?.isRunning && name === 'terminal_execute'),
+    findRun: (executionId) => runs().findLast((run) => run.executionId === executionId),
     putRun(execution) {
       const known = messages.findLast(({ id }) => id === execution.executionId);
       if (known?.role === 'tool') {

@@ -303,7 +303,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'echo planted-secret >/etc/closed.conf && chmod 600 /etc/closed.conf && ln -s /home/tester/notes.txt /etc/link.conf',
     );
     const found = await look([
-      ...['cat notes.txt', 'sudo cat /etc/closed.conf', 'cat /etc/link.conf', 'for x in a; do ls; done'],
+      ...['cat notes.txt', 'sudo cat /etc/closed.conf', 'cat /etc/link.conf', 'for x in *; do ls; done'],
       'file -f ~/notes.txt',
       'uptime; ps aux | head -3; cat /etc/hostname',
       'for f in hosts missing; do echo "$f: $(id -un)"; cat /etc/$f.d/x; find /etc/$f -exec ls {} +; done',

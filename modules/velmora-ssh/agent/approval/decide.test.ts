@@ -56,7 +56,7 @@ const verdicts: Record<string, string> = {
     awk '$9 >= 500 && $7 ~ /^\\/api/ {print $1, $NF}' /var/log/nginx/access.log.1 | sort | uniq -c
     awk -F: '/^root/ || NR<3 {printf "%s", $1}' /etc/passwd; ps -eo rss | awk '{s+=$1} END {print s/1024 " MB"}'
     sed -n '/server {/,/}/p' /etc/nginx/nginx.conf; zcat /var/log/nginx/error.log*; grep -rn listen /etc/nginx/
-    find /var -xdev -size +100M -exec ls -lh {} + 2>/dev/null; ps aux | grep [n]ginx
+    find /var -xdev -size +100M -exec ls -lh {} + 2>/dev/null; ps aux | grep [n]ginx; ls -la
     ps aux | grep -v grep | head -n 15`,
 
   'what a reviewer may let pass: looks, review': `

@@ -32,14 +32,14 @@ const services: Record<string, string | string[]> = {
   sudo: ['-n command', '-n -u!(postgres) command', '-l! -n -U:word'],
 
   // The machine
-  'uptime,hostname': '-fips',
+  'uptime,hostname': '-fipsI',
   uname: '-asnrvm',
   'mailq,atq,nvidia-smi,docker compose ls,docker compose version': '',
   hostnamectl: '(status)?',
   timedatectl: ['(status)?', '-p:word --value (show)'],
   free: '-bkmghtw',
   /** What it can't make sense of it reads once more: an "e" is the variables of programs then. */
-  ps: ['letters --sort:order', '+secretive -efA -p:count -o:order --sort:order --no-headers'],
+  ps: ['letters --sort:order', '+secretive -efAL -p:count -o:order --sort:order --no-headers'],
   lsblk: '-dfp -o:word',
   dmesg: '-TH -l:word --level:word --nopager',
   /** Not "-l": for labels it opens the sources of mounts, and any user may call a mount like a device. */
@@ -71,10 +71,10 @@ const services: Record<string, string | string[]> = {
   'ufw,nft,chronyc': '(status,list,tracking,sources) (verbose,numbered,ruleset,tables)?',
   'fail2ban-client,supervisorctl': '(status) word?',
   ping: '-c!coarse -46nq -W:coarse -w:coarse anchor',
-  dig: 'query* anchor query*',
+  'dig,host,nslookup': 'query* anchor query*',
   nc: '-z! -46vn -w:coarse (localhost,127.0.0.1) count',
   curl: [
-    '-sSkfiI46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
+    '-sSkfivI46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',
     // Who follows could be sent to a page of this machine that does something.
     '-sSLfI46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count anchor',
   ],
@@ -126,7 +126,6 @@ const services: Record<string, string | string[]> = {
     '-p:count (ping,PING,dbsize,DBSIZE,info,INFO) (memory,clients,keyspace,replication,stats,server,persistence,cpu)?',
     '-p:count (config,CONFIG) (get,GET) (maxmemory,maxmemory-policy,maxclients,save,appendonly)',
   ],
-  // Projects
   'git status': '+opens -sb --short --branch --porcelain',
   'git log':
     '+opens -# -n:count --oneline --stat --name-only --graph --all --decorate --since:text --until:text --date:(short,iso,relative,local) --format?message --pretty?message',
@@ -158,16 +157,16 @@ const others: typeof services = {
   du: '-achkmsx -d:count --max-depth:count --apparent-size place place*',
   df: ['-ahikmPT -x:word --output?word disk*', '-ahikmPT disked disked*'],
   top: '-b! -n!coarse -cH -w:count -p:word -u:word -o:column',
-  'cat,zcat': ['-nf file file*', '| -n'],
+  'cat,zcat,diff,md5sum,sha256sum': ['-nfu file file*', '| -n'],
   'head,tail': ['-- -# -qv -n:count -c:count file file*', '| -# -n:count -c:count'],
-  grep: [
+  'grep,egrep': [
     '-EFPchHilnqrvw -A:count -B:count -C:count -m:count text file file*',
     '| -EFPchHilnqvwo -A:count -B:count -C:count -m:count text',
   ],
   wc: ['-lwc file file*', '| -lwc'],
   sort: '| -bfghnrRuV -k:text -t:text',
   'uniq,column': '| -cdtu',
-  cut: '| -s -d:text -f:text -c:text',
+  cut: ['-s -d:text -f:text -c:text file file*', '| -s -d:text -f:text -c:text'],
   awk: ['-F:text columns file file*', '| -F:text columns'],
   sed: ['-n! lines file file*', '| -n! lines'],
   printf: '(%s,%s\\n) anything*',
@@ -179,7 +178,7 @@ const others: typeof services = {
   'w,who,pstree': '-abhHp',
   'which,dpkg,dpkg-query': '-lLsS word*',
   'pgrep,pidof': '-acflnoxu word',
-  'vmstat,iostat,mpstat': ['-dhkmstwxyz', '-dhkmstwxyz coarse coarse'],
+  'vmstat,iostat,mpstat,pidstat,sar': ['-dhkmrstuwxyz', '-dhkmrstuwxyz -P:(ALL) coarse coarse'],
   'python3,python,node,npm,ruby,perl,go,gcc,make,composer,bash,cargo,rustc': ['-v!', '-V!'],
   echo: 'anything*',
 };

@@ -36,6 +36,7 @@ function unfold(source: string): string {
       const each = words.split(' ').map((word: string) => body.replace(itself, word));
       return each.join('\n');
     })
+    .replace(/(?<=^|[;\n] *)ls( -\w+)?(?= *([;\n]|$))/g, '$& ~')
     .replace(told, (_, before, command, behind) => {
       const rest = behind && ` | tr -d "\\n"; echo "${behind}"`;
       return `printf %s "${before}"; ${command}${rest}`;

@@ -21,7 +21,6 @@ export const databaseQuestions = {
     '\\l',
     '\\l+',
     '\\du',
-    '\\conninfo',
     'show max_connections',
     'show shared_buffers',
     'select version()',

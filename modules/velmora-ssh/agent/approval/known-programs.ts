@@ -71,7 +71,8 @@ const services: Record<string, string | string[]> = {
   'ufw,nft,chronyc': '(status,list,tracking,sources) (verbose,numbered,ruleset,tables)?',
   'fail2ban-client,supervisorctl': '(status) word?',
   ping: '-c!coarse -46nq -W:coarse -w:coarse anchor',
-  'dig,host,nslookup': 'query* anchor query*',
+  'host,nslookup': 'anchor',
+  dig: 'query* anchor query*',
   nc: '-z! -46vn -w:coarse (localhost,127.0.0.1) count',
   curl: [
     '-sSkfivI46 -m:count -w:written -o:(/dev/null) --max-time:count --connect-timeout:count health*',

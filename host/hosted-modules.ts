@@ -10,6 +10,9 @@ export const hostedModules = {
   'ai/conversations/conversation-store.host.ts': hosted(
     () => import('#ai/conversations/conversation-store.host.ts'),
   ),
+  'ai/conversations/delete-conversations.host.ts': hosted(
+    () => import('#ai/conversations/delete-conversations.host.ts'),
+  ),
   'ai/settings/ai-settings-store.host.ts': hosted(() => import('#ai/settings/ai-settings-store.host.ts')),
   'ai/settings/list-ai-models.host.ts': hosted(() => import('#ai/settings/list-ai-models.host.ts')),
   'ai/settings/official-ai-wallet.host.ts': hosted(() => import('#ai/settings/official-ai-wallet.host.ts')),

@@ -3,7 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import { stopAgents } from '#ai/agent/stop-agents.ts';
 import { conversationsChanged } from '#ai/conversations/conversation-changes.ts';
 import { getActiveAIConversation, listAIConversations } from '#ai/conversations/conversation-store.host.ts';
-import { deleteAIConversation } from '#ai/conversations/delete-conversations.ts';
+import { deleteAIConversation } from '#ai/conversations/delete-conversations.host.ts';
 import { buildAIMentionMarkup } from '#ai/mentions/mention-links.ts';
 import { saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';

@@ -15,7 +15,7 @@ import {
   saveAIConversation,
   setActiveAIConversationId,
 } from './conversation-store.host.ts';
-import { clearAllAIConversations, deleteAIConversation } from './delete-conversations.ts';
+import { clearAllAIConversations, deleteAIConversation } from './delete-conversations.host.ts';
 
 let database: TestDatabase;
 const closed: string[] = [];

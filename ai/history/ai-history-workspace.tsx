@@ -9,7 +9,7 @@ import {
   renameAIConversation,
   setActiveAIConversationId,
 } from '#ai/conversations/conversation-store.host.ts';
-import { deleteAIConversation } from '#ai/conversations/delete-conversations.ts';
+import { deleteAIConversation } from '#ai/conversations/delete-conversations.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';

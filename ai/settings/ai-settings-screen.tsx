@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react';
-import { clearAllAIConversations, titlesAtWork } from '#ai/conversations/delete-conversations.ts';
+import { clearAllAIConversations, titlesAtWork } from '#ai/conversations/delete-conversations.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { useRunning } from '#ui/alerts/use-running.ts';

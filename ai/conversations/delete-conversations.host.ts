@@ -7,7 +7,7 @@ export async function deleteAIConversation(id: string): Promise<void> {
 }
 
 export async function clearAllAIConversations(): Promise<void> {
-  await endAgents(() => true);
+  await endAgents((conversationId) => conversationId !== undefined);
   await removeAIConversations();
 }
 

@@ -282,6 +282,7 @@ test('files go both ways, also behind other screens, and what is in the way is a
   // The next host hears what was on its way to this one.
   await app.kill();
   await button(page, 'Cancel endless.iso').click();
+  await expect(button(page, 'Cancel endless.iso')).toBeDisabled();
   const restarted = await startApp(app.dataFolder, Number(new URL(app.address).port));
   await expect(page.getByText('No transfer tasks')).toBeVisible();
   // And shows the same folder.

@@ -1,4 +1,5 @@
 import { ArrowDown, ArrowUp, CircleX, RotateCw, X } from 'lucide-react';
+import { startTransition, useOptimistic } from 'react';
 import { isActiveSFTPTransfer, type SFTPTransfer } from '#session/sftp-transfer.ts';
 import { FileName } from '#sftp/entries/file-name.tsx';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
@@ -13,7 +14,7 @@ import { formatPercent, transferredPart } from './sftp-transfer-status.ts';
 import styles from './transfer-task-row.module.css';
 
 export interface TransferTaskHandlers {
-  onCancel: (id: string) => void;
+  onCancel: (id: string) => Promise<void>;
   onRetry: (transfer: SFTPTransfer) => void;
   onRemove: (...ids: string[]) => void;
 }
@@ -25,7 +26,9 @@ export function TransferTaskRow({
   onRemove,
 }: TransferTaskHandlers & { transfer: SFTPTransfer }) {
   const { t } = useTranslation('sftp');
-  const { id, direction, status, transferred, total, error } = transfer;
+  const { id, direction, transferred, total, error } = transfer;
+  // Who sees nothing happen taps again, and then meets the next row.
+  const [status, show] = useOptimistic(transfer.status);
   const name = shownName(transfer.name);
   const hasFailed = status === 'failed';
   const part = transferredPart([transfer]);
@@ -53,7 +56,12 @@ export function TransferTaskRow({
             appearance="plain"
             accessibilityLabel={t('transfer.cancel', { name })}
             disabled={status === 'cancelling'}
-            onClick={() => onCancel(id)}
+            onClick={() =>
+              startTransition(() => {
+                show('cancelling');
+                return onCancel(id);
+              })
+            }
           />
         )}
         {hasFailed && (

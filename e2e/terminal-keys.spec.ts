@@ -70,6 +70,7 @@ test('saved password, snippet and theme come from the panels', async ({ page }) 
   await expect(shownRows(page)).toHaveText('Password for tester: ');
   // Who taps twice wants it once.
   await button(page, 'Send saved password').dblclick();
+  await expect(page.getByText('The password is typed.')).toBeVisible();
   await press(page, 'Enter');
   await expect(shownRows(page)).toContainText('200');
   // Every key leads back to what it does.

@@ -281,6 +281,14 @@ test('a growing answer shows its end, unless the user touches or leaves it @phon
   await button(page, 'Cancel AI request').click();
   await expect(button(page, 'Cancel AI request')).toBeHidden();
 
+  answers = [{ text: 'Sentences follow each other, one by one. '.repeat(40), delayMs: 25 }];
+  await ask(page, 'In one paragraph');
+  const growing = log(page).getByText('Sentences follow');
+  await expect(growing).toContainText('one by one. Sentences');
+  await growing.dblclick({ position: { x: 20, y: 8 } });
+  await expect(button(page, 'Cancel AI request')).toBeHidden();
+  expect(await page.evaluate(() => String(getSelection()))).toBe('Sentences');
+
   answers = [{ text: paragraph, breaks: { after: 5, how: 'stall' } }];
   await ask(page, 'Thanks');
   await expect(log(page).getByText('Replying...')).toBeInViewport();

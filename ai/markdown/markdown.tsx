@@ -20,6 +20,9 @@ export const Markdown = memo(function Markdown({ text, streaming = false }: Mark
   return <div className={styles.markdown}>{draw(tokens)}</div>;
 });
 
+/** Each part is a text of its own for the browser: while more comes, what the user has selected in the others stays so. */
+const endOfWords = /(?<=[.,:;!?]\s|[。，：；！？])/;
+
 const healing = {
   linkMode: 'text-only',
   katex: false,
@@ -87,7 +90,11 @@ function drawToken(token: MarkedToken, key: number): ReactNode {
         />
       );
     case 'text':
-      return token.tokens ? <span key={key}>{draw(token.tokens)}</span> : decodeReferences(token.text);
+      return token.tokens ? (
+        <span key={key}>{draw(token.tokens)}</span>
+      ) : (
+        decodeReferences(token.text).split(endOfWords)
+      );
     case 'escape':
       return token.text;
     case 'html':

@@ -5,6 +5,7 @@ import { WebSocketServer } from 'ws';
 import { awayLimit } from '#contract/link.ts';
 import type { HostFacts } from '#contract/platform/device.ts';
 import { outputCredit } from '#contract/ssh/session.ts';
+import { createRandom } from '#lab/fuzz/random.ts';
 import { connectToHost, type LinkedHost } from '#platform/link/connect-to-host.ts';
 import { createObserved } from '#platform/observed.ts';
 import type { HostCore } from './host-core.ts';
@@ -129,18 +130,10 @@ async function openPage(port: number): Promise<LinkedHost> {
 const stateOf = (page: LinkedHost, state: string) =>
   vi.waitFor(() => expect(page.state.get()).toBe(state), 5000);
 
-/** The same sequence every time. */
-function createRandom(seed: number) {
-  return (below: number) => {
-    seed = (Math.imul(seed, 1_664_525) + 1_013_904_223) >>> 0;
-    return Math.floor((seed / 2 ** 32) * below);
-  };
-}
-
 test.each([1, 2, 3])(
   'nothing is lost, repeated or swapped while the wire breaks at random bytes (%i)',
   async (seed) => {
-    const random = createRandom(seed);
+    const { number: random } = createRandom(seed);
     const { core, written } = createCore();
     const host = await startHost(core);
     let breaks = 0;

@@ -1,11 +1,11 @@
 import { Terminal } from '@xterm/headless';
 import { expect, test } from 'vitest';
+import { createRandom } from '#lab/fuzz/random.ts';
 import {
   createTerminalKeywordHighlightOutputState,
   decorateTerminalOutput,
 } from './decorate-terminal-output.ts';
 import { compileTerminalKeywordHighlightRules } from './keyword-highlight-matches.ts';
-import { seededRandom } from './pattern/seeded-random.ts';
 import recorded from './recorded-output.json' with { type: 'json' };
 
 const output = recorded.join('');
@@ -23,7 +23,7 @@ const usualRules = compile(
 );
 
 test('real output, cut anywhere, keeps its text and its other colours', async () => {
-  const random = seededRandom(3);
+  const { number } = createRandom(3);
   const decorate = (text: string, cuts: number[]) => {
     const state = createTerminalKeywordHighlightOutputState();
     return [...cuts, text.length]
@@ -39,10 +39,8 @@ test('real output, cut anywhere, keeps its text and its other colours', async ()
     );
     expect(whole.words).toEqual(text === inEditor ? [] : expectedWords);
     for (let round = 0; round < 25; round++) {
-      const count = Math.ceil(random() ** 3 * 300);
-      const cuts = Array.from({ length: count }, () => Math.floor(random() * text.length)).sort(
-        (a, b) => a - b,
-      );
+      const count = number(number(number(300) + 1) + 1);
+      const cuts = Array.from({ length: count }, () => number(text.length)).sort((a, b) => a - b);
       const cut = await draw(decorate(text, cuts));
       expect(cut.cells).toEqual(
         plain.cells.map((cell, index) => ({ ...cell, ...painted(cut.cells[index]) })),

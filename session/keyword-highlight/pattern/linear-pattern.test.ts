@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { createRandom } from '#lab/fuzz/random.ts';
 import { LinearPattern } from './linear-pattern.ts';
 import { patternFlags } from './parse-pattern.ts';
-import { seededRandom } from './seeded-random.ts';
 
 /** With whether they take nothing for an answer. */
 const quantifiers = [
@@ -16,8 +16,7 @@ const nativeMatches = (source: string, text: string): number[] =>
   );
 
 test('finds what the native engine finds, in patterns made at random', () => {
-  const random = seededRandom(7);
-  const pick = <Value>(values: readonly Value[]) => values[Math.floor(random() * values.length)] as Value;
+  const { number, chance, pick } = createRandom(7);
   const reading = ['a', 'b', 'K', '.', '\\w', '\\W', '[^a]', '[a-c\\s]', '\\u{1F600}', 'ſ'];
   const conditions = ['\\b', '\\B', '^', '$'];
   interface Pattern {
@@ -25,21 +24,21 @@ test('finds what the native engine finds, in patterns made at random', () => {
     maybeEmpty: boolean;
   }
   const create = (depth: number): Pattern => {
-    if (depth === 0 || random() < 0.2) {
-      const maybeEmpty = random() < 0.3;
+    if (depth === 0 || chance(0.2)) {
+      const maybeEmpty = chance(0.3);
       return { source: pick(maybeEmpty ? conditions : reading), maybeEmpty };
     }
     const first = create(depth - 1);
     const second = create(depth - 1);
-    const kind = random();
-    if (kind < 0.4) {
+    const kind = number(5);
+    if (kind < 2) {
       return { source: first.source + second.source, maybeEmpty: first.maybeEmpty && second.maybeEmpty };
     }
-    if (kind < 0.6) {
+    if (kind < 3) {
       const maybeEmpty = first.maybeEmpty || second.maybeEmpty;
       return { source: `(?:${first.source}|${second.source})`, maybeEmpty };
     }
-    if (kind < 0.8) {
+    if (kind < 4) {
       const [sign, maybeEmpty] = pick(quantifiers);
       return { source: `(${first.source}${first.maybeEmpty ? pick(reading) : ''})${sign}`, maybeEmpty };
     }
@@ -49,7 +48,7 @@ test('finds what the native engine finds, in patterns made at random', () => {
   const wrong: unknown[] = [];
   for (let round = 0; round < 10_000; round++) {
     const { source } = create(4);
-    const text = Array.from({ length: Math.floor(random() * 9) }, () => pick(characters)).join('');
+    const text = Array.from({ length: number(9) }, () => pick(characters)).join('');
     const expected = nativeMatches(source, text);
     const found = new LinearPattern(source).findIn(`a${text}b`, 1, text.length + 1).map((at) => at - 1);
     if (`${found}` !== `${expected}`) wrong.push({ source, text, found, expected });
@@ -68,8 +67,8 @@ test('no pattern and no text takes long', () => {
     '(a|b)*a(a|b){20}c',
     '(a{50}){50}b',
   ];
-  const random = seededRandom(1);
-  const texts = ['a'.repeat(8192), Array.from({ length: 8192 }, () => (random() < 0.5 ? 'a' : 'b')).join('')];
+  const { pick } = createRandom(1);
+  const texts = ['a'.repeat(8192), Array.from({ length: 8192 }, () => pick(['a', 'b'])).join('')];
   const slow = sources.filter((source) => {
     const pattern = new LinearPattern(source);
     // What other programs take of the processor doesn't count.

@@ -119,7 +119,7 @@ export function SFTPTextEditorModal({
     <AppPageSheet
       visible={visible}
       accessibilityLabel={name}
-      dismissible={!isSaving && !isDirty}
+      dismissible={!isSaving}
       frameStyle={{ maxWidth: 1120, containerType: 'size' }}
       onClose={close}
       onClosed={onClosed}

@@ -107,17 +107,19 @@ function ClosedBar({ session }: Pick<TerminalConnectionOverlayProps, 'session'>)
 }
 
 /** Behind an instance that wants a new sign-in, nothing else would help. */
+const useSignIn = ({ managedSession, retry }: TerminalSessionController) =>
+  useSignInAgain(managedSession?.zorvaneTarget?.profileId, retry);
+
 function ReconnectButton({ session, size }: { session: TerminalSessionController; size?: 'sm' }) {
   const { t } = useTranslation('terminal');
   const { t: hostText } = useTranslation('hosts');
-  const { managedSession, retry } = session;
-  const signIn = useSignInAgain(managedSession?.zorvaneTarget?.profileId, retry);
+  const signIn = useSignIn(session);
   return (
     <Button
       {...(size && { size })}
       icon={signIn ? LogIn : RefreshCw}
       label={signIn ? hostText('status.signIn') : t('connection.reconnect')}
-      onClick={signIn ?? retry}
+      onClick={signIn ?? session.retry}
     />
   );
 }
@@ -130,6 +132,7 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
   // A bastion's hosts are not the user's to edit.
   const savedHostId = managedSession?.zorvaneTarget ? undefined : managedSession?.hostId;
   const isMissing = connectionState === 'missing-host';
+  const signIn = useSignIn(session);
   // The first line is for the user, the others say what the system said.
   const [message, ...details] = (connectionError ?? '').split('\n').filter(Boolean);
   return (
@@ -145,7 +148,7 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
             {details.join('\n')}
           </Text>
         )}
-        {managedSession?.willReconnect && (
+        {managedSession?.willReconnect && !signIn && (
           <Text className={styles.progress} role="status">
             <Spinner size={16} />
             {pageText('reconnecting')}

@@ -71,7 +71,10 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
     },
     async sendPassword(isWanted) {
       if (!id || !canWrite || !(await sshSessionManager.hasSavedPassword(id))) return false;
-      if (await isWanted()) await sshSessionManager.typeSavedPassword(id);
+      const isConfirmed = await isWanted();
+      // A new shell that has come meanwhile is not the one that was meant.
+      const isSameShell = sshSessionManager.getSession(id)?.nativeSessionId === session?.nativeSessionId;
+      if (isConfirmed && isSameShell) await sshSessionManager.typeSavedPassword(id);
       return true;
     },
   };

@@ -11,10 +11,11 @@ import {
 import type { CSSProperties } from 'react';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import { useSignInAgain } from '#hosts/use-sign-in-again.ts';
-import { Button } from '#ui/controls/button.tsx';
+import { Button, type ButtonProps } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useIsFocused } from '#ui/navigation/screen.tsx';
@@ -85,11 +86,14 @@ function ConnectingView({ session }: Pick<TerminalConnectionOverlayProps, 'sessi
             <LinkedText text={banner} />
           </Text>
         )}
-        <Button variant="ghost" icon={X} label={t('connection.cancelAndBack')} onClick={disconnect} />
+        <LeaveButton variant="ghost" icon={X} label={t('connection.cancelAndBack')} onClick={disconnect} />
       </div>
     </div>
   );
 }
+
+/** Ends the session with all that its terminal shows. While it connects again, other buttons come and go in this place. */
+const LeaveButton = (props: ButtonProps) => <Button inert={!useIsSeen(true)} {...props} />;
 
 /** Above the terminal, which may have little more than its first lines. */
 function ClosedBar({ session }: Pick<TerminalConnectionOverlayProps, 'session'>) {
@@ -166,7 +170,7 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
           )}
         </div>
         <div className={styles.actions}>
-          <Button
+          <LeaveButton
             variant="secondary"
             icon={ChevronLeft}
             label={t('connection.backToHosts')}

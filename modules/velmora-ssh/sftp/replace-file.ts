@@ -21,9 +21,9 @@ export interface NewContent {
 }
 
 /**
- * Gives a file new content, whole or not at all: it is written to a draft first. An edit, or what has other names too, is then
- * copied into the old file by the server itself. Anything else takes its place in one step, unless the owner would change. Links stay and
- * lead to the new content. What a lost connection leaves goes to the leftovers.
+ * Gives a file new content, whole or not at all: it is written to a draft first. The server itself then copies an edit into the
+ * old file, and whatever else has further names. Anything else takes the old file's place in one step, unless the owner would
+ * change. Links stay and lead to the new content. What a lost connection leaves goes to the leftovers.
  *
  * False: the server offers only SFTP, and access lists, other names and the like may be gone.
  */

@@ -108,6 +108,7 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       echo '#!/srv/shared/env.sh' >/opt/bin/mailq; chmod 755 /opt/bin/mailq /srv/shared/env.sh
       cp /usr/bin/id /usr/local/bin/whose; chown 0:4343 /usr/local/bin/whose; chmod 775 /usr/local/bin/whose
       mount -t tmpfs x /usr/local/lib; mkdir -p /usr/local/lib/docker/cli-plugins; ln -s /srv/shared/env.sh /usr/local/lib/docker/cli-plugins/docker-x
+      mkdir -p /run/log/journal; echo planted-secret >/run/log/journal/x.journal; chown 0:4242 /run/log/journal/x.journal; chmod 640 /run/log/journal/x.journal
       echo 'secret planted-secret' >/srv/shop.conf; mkdir -p /etc/netplan; echo '{"password": "planted-secret"}' >/etc/netplan/b.yaml
       setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
     const home = '/home/tester';
@@ -120,6 +121,8 @@ describe.runIf(labWorksHere)('a look', patient, () => {
       'printenv LANG; env | sort': 'reads variables',
       'ulimit -a': 'reads its limits',
       'rev /srv/site/.env': '/srv/site/.env',
+      // It holds the variables of programs that have crashed.
+      'rev /run/log/journal/x.journal': '/run/log/journal/x.journal',
       'cat /srv/closed/notes': '/srv/closed/notes',
       // Others wrote what Python would take for a part of itself.
       "cd /srv/shared && python3 -c 'import json'": '/home/other/logs/x.log',
@@ -302,13 +305,14 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     inPeer(
       'echo planted-secret >/etc/closed.conf && chmod 600 /etc/closed.conf && ln -s /home/tester/notes.txt /etc/link.conf',
     );
+    inPeer('mkdir -m 750 /etc/vpn && chgrp 4242 /etc/vpn && echo planted-secret >/etc/vpn/home.conf');
     const found = await look([
       ...['cat notes.txt', 'sudo cat /etc/closed.conf', 'cat /etc/link.conf', 'for x in *; do ls; done'],
-      'file -f ~/notes.txt',
+      ...['file -f ~/notes.txt', 'cat /etc/vpn/home.conf'],
       'uptime; ps aux | head -3; cat /etc/hostname',
       'for f in hosts missing; do echo "$f: $(id -un)"; cat /etc/$f.d/x; find /etc/$f -exec ls {} +; done',
     ]);
-    const states = [...Array(5).fill('rejected'), 'succeeded', 'failed'];
+    const states = [...Array(6).fill('rejected'), 'succeeded', 'failed'];
     expect(found.map(({ state }) => state)).toEqual(states);
     expect(found.at(-1)?.output).toContain('hosts: tester\n');
     expect(found[0]?.touched).toBe('cannot be tried first');

@@ -142,6 +142,7 @@ const verdicts: Record<string, string> = {
     awk '{print $1 > 5}' /etc/hosts
     awk '/x"/; system("id"); /"/' /etc/hosts
     awk 'NR==1 {print | "sh"}' /etc/hosts
+    awk -F reboot '{printf/a "/; system(FS)}#" }' /etc/hosts
     sed -n '1w /etc/x' /etc/hosts
     find /srv -exec rm {} +
     sysctl vm.swappiness=1

@@ -27,7 +27,6 @@ export const holdsSecrets = (path: string): boolean => secretName.test(path);
 const logs = [
   // Old ones have a number behind their name, and whatever ends in another way is no log but some program's data.
   /\/var\/log\/(.*\/)?([^/.]+|[^/]*(log|out|err|info|warn|json)|log\.[\w-]+)[\d.-]*(gz|xz|bz2|zst|old)?/,
-  /\/(var|run)\/log\/journal\/.*\.journal~?/,
   /\/(opt|srv|usr\/local|var\/www|root|home\/[^/]+)\/([\w.-]+\/){1,6}([\w-]*-)?logs?\/([\w.-]+\/)?[\w.-]+\.(log|out|err)[\d.-]*(gz)?/,
 ];
 const settings =

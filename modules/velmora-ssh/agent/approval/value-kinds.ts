@@ -11,7 +11,7 @@ const anchors =
 /** In awk's language. Outside of its braces ">" compares; within them it would write. */
 const field = '\\$(\\d|NF|\\(NF ?- ?\\d\\))\\d*';
 const condition = `((${field}|NR|NF) ?([<>!=]=|[<>]) ?(\\d+|"[\\w.-]*")|(${field} ?!?~ ?|!)?/([\\w ^$.:|()*+?-]|\\\\[/.bdsw])+/)`;
-const print = `\\{ ?printf?([ ,]*((${field}|NR|NF|[a-z](?!\\w))(/(1024|NR|[a-z](?!\\w)))*|"([^"\\\\]|\\\\[nt])*"))* ?\\}`;
+const print = `\\{ ?printf?\\b([ ,]*((${field}|NR|NF|[a-z](?!\\w))(/(1024|NR|[a-z](?!\\w)))*|"([^"\\\\]|\\\\[nt])*"))* ?\\}`;
 
 const kinds: Record<string, Pick<RegExp, 'test'>> = {
   mysqlQuestion: { test: (text) => isQuestionTo('mysql', text) },

@@ -121,6 +121,7 @@ of_system 999 "\${each%/*}" || return
 case $each in /var/log/*) [ ! -d "$each" ] || return; continue;; esac
 each=$(readlink -f "$each")
 case $each in /etc/*|/proc/*|/run/*|/sys/*|/usr/*) closed=$(find "$each" ! -perm -004) && [ ! "$closed" ];; *) false;; esac || return
+until each=\${each%/*}; [ ! "$each" ]; do [ ! "$(find "$each" -prune ! -perm -001)" ] || return; done
 done
 }
 `;

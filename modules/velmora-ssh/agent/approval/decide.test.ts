@@ -137,6 +137,7 @@ const verdicts: Record<string, string> = {
     sudo -u postgres psql -c "select 'a', 'b' union table public.users"
     psql -c 'select version(); ! id'
     cat /etc/../root/x
+    cat /var/log/=../=../root/x.log*
     cat "$(ls)"*
     for f in -delete /x; do find /srv $f; done
     awk '{print $1 > 5}' /etc/hosts

@@ -100,12 +100,11 @@ export function fits(kind: string, text: string, isOperand = false): boolean {
   if (text.startsWith(patternMark)) {
     // Logs lie beside others that tell secrets, but for the older ones of the same name.
     const path = text.slice(1).replace(/(?<=\.log)[.-]?\*(\.gz)?$/, '');
-    const isOpen = kind === 'place' || (kind === 'file' && /^\/(etc|sys)\/|^[^*?[]+$/.test(path));
+    const isOpen = kind === 'place' || (kind === 'file' && /^\/(etc|sys)\/|^[\w/.-]+$/.test(path));
     return isOpen && kinds[kind]?.test(path) === true;
   }
-  if (kind === 'anything' || kind === 'command') return true;
   // Behind "--" some take it for an option all the same.
-  if (isOperand && text.startsWith('-') && kind !== 'text') return false;
+  if (isOperand && text.startsWith('-') && !/^(anything|text)$/.test(kind)) return false;
   if (kind.startsWith('(')) return kind.slice(1, -1).split(',').includes(text);
   return kinds[kind]?.test(text) === true;
 }

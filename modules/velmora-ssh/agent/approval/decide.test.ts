@@ -163,6 +163,7 @@ const verdicts: Record<string, string> = {
     cd /tmp; kubectl get pods -l -*.example
     pg_isready -h status.example.com
     git show --stat --pretty HEAD:.env
+    git -C show show -C HEAD:.env --stat
     sysctl --load=/srv/x
     cd /srv/app; file=.env; cat $file
     curl -I localhost/cron.php

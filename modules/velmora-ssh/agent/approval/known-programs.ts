@@ -129,8 +129,8 @@ const services: Record<string, string | string[]> = {
   ],
   'git status': '+opens -sb --short --branch --porcelain',
   'git log':
-    '+opens -# -n:count --oneline --stat --name-only --graph --all --decorate --since:text --until:text --date:(short,iso,relative,local) --format?message --pretty?message',
-  'git show,git diff': '+opens --stat! commit?',
+    '+opens -C -# -n:count --oneline --stat --name-only --graph --all --decorate --since:text --until:text --date:(short,iso,relative,local) --format?message --pretty?message',
+  'git show,git diff': '+opens -C --stat! commit?',
   'git branch,git remote,git tag,git ls-files': '+opens -avr --all --show-current',
   /** Old versions lack some parts, such as "worktree": there a project can give that name to a command of its own. */
   git: '-C:name --no-pager ...',

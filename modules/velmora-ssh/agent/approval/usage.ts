@@ -70,9 +70,8 @@ export function readArguments(program: string, args: string[], outer?: Usage): R
     if (!found) return [];
     if (!usage.marks.includes('...')) return assign(usage, found);
     const [subcommand, ...rest] = found.operands;
-    if (!subcommand) return [];
-    const before = args.slice(0, args.indexOf(subcommand));
-    return readArguments(`${program} ${subcommand}`, [...before, ...rest], usage);
+    if (!subcommand || !found.values.every(({ kind, text }) => fits(kind, text))) return [];
+    return readArguments(`${program} ${subcommand}`, rest, usage);
   });
 }
 

@@ -139,7 +139,7 @@ test.each([
   'password2: 7-horses',
   'password: |\n  horses',
   'requirepass horses\r\n',
-  'password: str = "horses"',
+  ...['password: str = "horses"', 'password := "horses"', 'sign(x, process.env.JWT_SECRET || "horses")'],
   'const password = process.env.PASSWORD || "horses"',
   'requests.get(url, auth=("bob", "horses"))',
   'server.login(sender, "horses")',

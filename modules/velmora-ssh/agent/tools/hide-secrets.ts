@@ -123,13 +123,13 @@ const secretNames = String.raw`(?i:(?=[abcdeiklmpst密])(?:${[
  */
 export const secretText = [
   // db_pass = x, "password": "x", $pw == "x", a list's "password", "x", and at the end of a line: requirepass x
-  String.raw`${secretNames}(?:["'\])]{0,3}\s{0,60}(?:[=!]{1,3}>?|:(?: ?[|>]-?$)?|value:)\s{0,60}|["'],\s{0,60}|[ \t]{1,60}["']?(?=\S{3,99}[ \t\r]{0,60}$))(?!${noValue})\S{3}`,
+  String.raw`${secretNames}(?:["'\])]{0,3}\s{0,60}(?:[:?]?[=!]{1,3}>?|:\*{0,2}(?: ?[|>]-?$)?|value:|(?:\|\||\?\?|string =|\{)(?=\s{0,9}["']))\s{0,60}|["'],\s{0,60}|[ \t]{1,60}["']?(?=\S{3,99}[ \t\r]{0,60}$))(?!${noValue})\S{3}`,
   // variable "db_password" { default = "x" }, and what is sent when somebody asks for it
-  String.raw`(?:${secretNames}|variable "token)\W{1,9}(?:type\W{1,9}\w+\W{1,9})?(?:default|send)\W{1,9}(?!${noValue})[^\s"']{4}`,
+  String.raw`(?:${secretNames}|variable "token)\W{1,9}(?:\w{1,20} {1,20}= [^\n]{1,200}\n\s{0,20}){0,4}(?:default|send)\W{1,9}(?!${noValue})[^\s"']{4}`,
   // login('x'), $redis->auth('x'), username_pw_set("bob", "x")
-  String.raw`(?i:(?:login|_pw|password|_bind|(?<![a-z])auth)(?!ent|or)\w{0,20}\((?:[^()\n]{0,99},)?\s{0,9}["'](?![./]|${noValue})[^"'\s]{4,99}["']\s{0,9}[,)])`,
+  String.raw`(?i:(?:login|_pw|password|apikey|_bind|(?<![a-z])auth)(?!ent|or)\w{0,20}\((?:[^()\n]{0,99},)?\s{0,9}["'](?![./]|${noValue})[^"'\s]{4,99}["']\s{0,9}[,)])`,
   // Sequelize('shop', 'bob', 'x'), connect(url, "bob", "x"), auth=("bob", "x")
-  String.raw`(?i:(?:sequelize|ftp[\w.]{0,9}|redis|begin|imap_open|mysqli?(?:_connect)?|pdo|(?:ldap|simple)_bind\w{0,9}|connect\w{0,20}|credentials?|pool|auth\w{0,20})=?\([^()\n]{0,200}["'][^"'\n]{1,200}["'],(?:\s{0,9}\d+,)*\s{0,9}["'][^"'\s]{4})`,
+  String.raw`(?i:(?:sequelize|ftp[\w.]{0,9}|redis|begin|imap_open|mysqli?(?:_connect)?|pdo|(?:ldap|simple)_bind\w{0,9}|connect\w{0,20}|credentials?|pool|auth\w{0,20}) ?=? ?\([^()\n]{0,200}["'][^"'\n]{1,200}["'],(?:\s{0,9}\d+,)*\s{0,9}["'][^"'\s]{4})`,
   // auth: "bob:x"
   String.raw`(?i:auth["']?\s{0,9}[=:]\s{0,9}|user=|chpasswd <<< )["']?[\w.-]{1,30}:[^\s/'"]{4}`,
   // --token x, and in a list "-a", "x"

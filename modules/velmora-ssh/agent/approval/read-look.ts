@@ -24,22 +24,22 @@ export interface Program {
 export type KnownLine = (Known & { joint: string; redirections: string })[];
 
 const loop =
-  /(?<=^|[;\n] *)for (\w+) in ([\w.:@/-]+(?: [\w.:@/-]+)*) ?[;\n]\s*do\s(.*?)[;\n]\s*done(?= *([;\n]|$))/gs;
+  /(?<=^|[;\n] *)for (\w+) in ([\w.:@/-]+(?: [\w.:@/-]+)*) ?[;\n]\s*do\s(.*?)[;\n][ \t]*done(?= *([;\n]|$))/gs;
 const told = /(?<=^|[;\n] *)echo "([^"$\\`]*)\$\(([^()`]+)\)([^"\\`]*)"(?= *([;\n]|$))/g;
 
 /** A loop over plain words, and an "echo" of what a command says, as the plain commands that do the same. */
 function unfold(source: string): string {
   if (source.length > longestCommand) return source;
   const unfolded = source
-    .replace(loop, (_, name, words, body) => {
-      const itself = new RegExp(`\\$({${name}}|${name}\\b)`, 'g');
-      const each = words.split(' ').map((word: string) => body.replace(itself, word));
-      return each.join('\n');
-    })
     .replace(/(?<=^|[;\n] *)ls( -\w+)?(?= *([;\n]|$))/g, '$& ~')
     .replace(told, (_, before, command, behind) => {
       const rest = behind && ` | tr -d "\\n"; echo "${behind}"`;
       return `printf %s "${before}"; ${command}${rest}`;
+    })
+    .replace(loop, (_, name, words, body) => {
+      const itself = new RegExp(`\\$({${name}}|${name}\\b)`, 'g');
+      const each = words.split(' ').map((word: string) => body.replace(itself, word));
+      return each.join('\n');
     });
   return unfolded === source ? source : unfold(unfolded);
 }

@@ -1,6 +1,6 @@
 import { i18n } from '#core/localization/i18n.ts';
 import { hostConnectionLabel } from '#hosts/host-list/host-target.ts';
-import { instanceAssetsState } from '#session/bastion/instance-assets.ts';
+import { instanceLabelOf } from '#session/bastion/instance-assets.ts';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 
 export function terminalName({ host, target, number }: ManagedSSHSession): string {
@@ -12,6 +12,5 @@ export function terminalName({ host, target, number }: ManagedSSHSession): strin
 /** The line under its name. */
 export function terminalPlace({ host, zorvaneTarget }: ManagedSSHSession): string {
   if (!host) return '';
-  const instance = zorvaneTarget && instanceAssetsState.get()[zorvaneTarget.profileId]?.label;
-  return [instance, hostConnectionLabel(host)].filter(Boolean).join(' · ');
+  return [instanceLabelOf(zorvaneTarget), hostConnectionLabel(host)].filter(Boolean).join(' · ');
 }

@@ -21,6 +21,10 @@ export const instanceAssetsState = sharedState<Readonly<Record<string, InstanceA
   {},
 );
 
+/** Undefined for a saved host, which belongs to none. */
+export const instanceLabelOf = (target: { profileId: string } | undefined): string | undefined =>
+  target && instanceAssetsState.get()[target.profileId]?.label;
+
 export function tellOfInstance(id: string, changes: Partial<InstanceAssets>): void {
   const known = instanceAssetsState.get();
   const now = { ...unknownAssets, ...known[id], ...changes };

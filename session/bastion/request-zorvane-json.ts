@@ -3,7 +3,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import { errorField } from '#core/errors/error-fields.ts';
 import { platform } from '#platform/platform.ts';
 import { tellOfInstance } from './instance-assets.ts';
-import { getZorvaneProfileLabel, type ZorvaneProfile } from './zorvane-profile.ts';
+import type { ZorvaneProfile } from './zorvane-profile.ts';
 
 interface RequestParts<Request> {
   /** With its question mark. */
@@ -20,7 +20,6 @@ export async function requestZorvaneJSON<Request extends keyof BastionAnswers>(
   const module = platform().modules.find('VelmoraSSH');
   if (!module?.zorvaneRequest) throw new AppError('errors:zorvane.nativeRequestMissing');
   const [method, path] = request.split(' ') as ['GET' | 'POST', string];
-  tellOfInstance(profile.id, { label: getZorvaneProfileLabel(profile) });
   const answer = await module
     .zorvaneRequest(accessOf(profile), method, path + query, body ? JSON.stringify(body) : '')
     .catch((error) => {

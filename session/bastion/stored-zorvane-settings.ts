@@ -3,8 +3,14 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { readSharedSettings } from '#core/local-data/shared-settings.ts';
+import { tellOfInstance } from './instance-assets.ts';
 import { requireAccess } from './zorvane-assets.ts';
-import { getActiveZorvaneProfile, type ZorvaneProfile, type ZorvaneSettings } from './zorvane-profile.ts';
+import {
+  getActiveZorvaneProfile,
+  getZorvaneProfileLabel,
+  type ZorvaneProfile,
+  type ZorvaneSettings,
+} from './zorvane-profile.ts';
 import { withReadableSecrets } from './zorvane-settings-record.ts';
 
 const chosenHereKey = 'zorvane_instance_here';
@@ -14,6 +20,8 @@ export const getZorvaneSettings = (): Promise<ZorvaneSettings> =>
   withLocalDataAccess(async () => {
     const database = await openVelmoraDatabase();
     const settings = await withReadableSecrets(database, await readSharedSettings(database));
+    for (const profile of settings.profiles)
+      tellOfInstance(profile.id, { label: getZorvaneProfileLabel(profile) });
     const chosen = await getJSONValue(database, chosenHereKey, '');
     if (settings.profiles.some(({ id }) => id === chosen)) return { ...settings, activeProfileId: chosen };
     if (settings.activeProfileId) await setJSONValue(database, chosenHereKey, settings.activeProfileId);

@@ -20,12 +20,14 @@ import { installPlatform } from '#platform/platform.ts';
 import { findAssistantLogin } from '#session/assistant-login.ts';
 import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { NativeSSHClient } from '#session/engine-client/ssh-client.ts';
+import { hostSessions } from '#session/host-sessions.ts';
 import { listSessionHistories } from '#session/recent-connections.host.ts';
 import { createSessionManager } from '#session/session-manager.ts';
 import { activeBastionFinder } from './active-bastion.ts';
 import { instanceAssetsState } from './instance-assets.ts';
 import { loadZorvaneSSHAssets, resolveZorvaneSSHAsset } from './zorvane-assets.host.ts';
 import { buildZorvaneSSHConnection } from './zorvane-connections.ts';
+import { signInAgain } from './zorvane-form.host.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
 import { updateZorvaneSettings } from './zorvane-settings-record.ts';
 import { loadZorvaneSnippets } from './zorvane-snippets.host.ts';
@@ -110,6 +112,8 @@ test('the lists of hosts show the active instance, and open its assets', async (
   );
   const bastion = await activeBastion();
   expect(bastion).toMatchObject({ id: 'p', label: new URL(instance.access.baseUrl).host, port: 2022 });
+  // Terminals name it, also those that come back before anybody has asked it for anything.
+  expect(bastion?.known().label).toBe(bastion?.label);
   const asset = await shop();
   expect(await bastion?.loadAssets()).toHaveLength(2);
   expect(bastion?.assetHost(asset)).toMatchObject({ name: 'shop', address: 'shop.test', port: 2200 });
@@ -121,6 +125,16 @@ test('the lists of hosts show the active instance, and open its assets', async (
   expect(opened).toEqual([['p', asset, { purpose: 'sftp' }]]);
   await updateZorvaneSettings(() => ({ activeProfileId: '', profiles: [] }));
   expect(await activeBastion()).toBeNull();
+});
+
+test('a new sign-in brings back all that was lost', async () => {
+  const reconnect = vi.spyOn(hostSessions, 'reconnectNow');
+  visit = ({ searchParams }) => ({
+    state: searchParams.get('state') ?? '',
+    token: instance.access.token,
+  });
+  expect(await signInAgain('p')).toBe(true);
+  expect(reconnect).toHaveBeenCalledOnce();
 });
 
 test('the tree holds SSH assets and the folders around them', async () => {

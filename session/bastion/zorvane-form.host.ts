@@ -1,7 +1,9 @@
 import type { Opened } from '#core/local-data/edit-conflict.ts';
+import { hostSessions } from '#session/host-sessions.ts';
 import { connectZorvaneProfile, saveConnectedZorvaneProfile } from './connect-zorvane-profile.ts';
 import { instanceAssetsState } from './instance-assets.ts';
 import { getZorvaneSettings } from './stored-zorvane-settings.ts';
+import { loadZorvaneSSHAssets } from './zorvane-assets.host.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
 
 // What the form of an instance does. It shows and changes every secret but the token, which stays here.
@@ -28,6 +30,8 @@ let connection: Connection | null = null;
 export async function openZorvaneForm(id: string): Promise<OpenedZorvaneForm> {
   const profile = await findProfile(id);
   const known = [profile?.baseUrl, profile?.apiToken, profile?.accountUsername];
+  // The last answer may be days old: the form follows what this one tells.
+  if (profile) loadZorvaneSSHAssets(id).catch(() => {});
   return {
     stored: profile && { ...profile, apiToken: '' },
     isConnected: known.every((text) => text?.trim()) && !instanceAssetsState.get()[id]?.wantsSignIn,
@@ -49,6 +53,7 @@ export function connectFromZorvaneForm(
   const ended = connectZorvaneProfile(edited, opened, { signal: giveUp.signal, isChosen }).then(
     () => {
       if (connection === own) connection = null;
+      hostSessions.reconnectNow();
       return true;
     },
     (error) => {

@@ -1,9 +1,10 @@
 import { RefreshCw } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import { listCredentials } from '#core/credentials/credential-store.host.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { isPort } from '#core/is-port.ts';
 import { CredentialPickerSheet } from '#hosts/credentials/credential-picker-sheet.tsx';
+import { instanceAssetsState } from '#session/bastion/instance-assets.ts';
 import {
   type OpenedZorvaneForm,
   openZorvaneForm,
@@ -104,6 +105,7 @@ function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) 
     ({ id, authType }) => id === profile.credentialId && authType === 'privateKey',
   );
 
+  const instances = useSyncExternalStore(instanceAssetsState.listen, instanceAssetsState.get);
   const needsConnection = !isConnected || normalizeZorvaneProfile(profile).baseUrl !== stored?.baseUrl;
   const canSave =
     profile.baseUrl.trim() !== '' &&
@@ -221,7 +223,11 @@ function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) 
             {stored.accountEmail && <Fact label={t('zorvane.fields.email')} value={stored.accountEmail} />}
             <Fact
               label={t('zorvane.fields.status')}
-              value={needsConnection ? t('zorvane.reconnectRequired') : common('states.connected')}
+              value={
+                needsConnection || instances[id]?.wantsSignIn
+                  ? t('zorvane.reconnectRequired')
+                  : common('states.connected')
+              }
             />
             {!needsConnection && (
               <SettingsRow

@@ -60,7 +60,7 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
       { ...first, id: 'new' },
       { ...first, id: 'broken' },
       { ...first, id: 'device', restrictedShell: true },
-      { ...first, id: 'asset', source: 'zorvane', profileId: 'bastion' },
+      { ...first, id: 'asset', name: 'Shop', address: 'Staging', source: 'zorvane', profileId: 'bastion' },
     ];
     answers.push(
       uses('search_hosts', { keyword: 'east rack prod-2' }),
@@ -68,7 +68,9 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
         reasoning: '',
         calls: [
           ...[first.id, second.id].flatMap((id) => [on(id, 'id -u'), on(id, 'pwd')]),
-          ...['asset', 'new', 'broken', 'device', 'nowhere'].map((id) => on(id, 'id -u')),
+          ...['asset', 'new', 'broken', 'device', 'nowhere', 'zorvane:other:shop'].map((id) =>
+            on(id, 'id -u'),
+          ),
           { name: 'shell_io', arguments: { hostId: 'device', action: 'open' } },
         ],
       },
@@ -86,6 +88,7 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
     expect(outputs).toContain("can't be reached: No credential.");
     expect(outputs).toContain('takes no commands');
     expect(outputs).toContain('no host with this id');
+    expect(outputs).toContain('Another host of its name is another server.');
     expect(outputs).toMatch(/succeeded: .*\$ /s);
     expect(outputs).toContain('succeeded: 值 $API_TOKEN ');
     expect(ran.slice(-2)).toEqual(['succeeded: C\n', 'succeeded: ']);
@@ -95,7 +98,7 @@ describe.runIf(labWorksHere)('the assistant on all hosts', () => {
       arguments: { command: 'id -u', hostName: expect.stringContaining('web-') },
     });
     const names = chat.executions().map((run) => (run.arguments as { hostName?: string })?.hostName);
-    expect(names).toContain(second.name);
+    expect(names).toEqual(expect.arrayContaining([second.name, 'Shop (Staging)']));
     // Others are called like the first one.
     expect(names).toContain(`${first.name} (127.0.0.1:${first.port})`);
     expect(agent.service.requests[0]?.text).toContain(`\\"hostId\\":\\"${second.id}\\"`);

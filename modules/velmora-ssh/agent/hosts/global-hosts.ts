@@ -18,7 +18,7 @@ export function createGlobalHosts(
   return {
     find({ hostId }) {
       const found = hostId && (hosts.get(hostId) ?? known.get(hostId));
-      if (!found) throw new ToolFailure('There is no host with this id. Look for it with search_hosts.');
+      if (!found) throw new ToolFailure(hostId?.startsWith('zorvane:') ? elsewhere : unknown);
       if ('use' in found) return found;
       const host = createGlobalHost({ ...found, name: clearName(found, known) }, findLogin);
       hosts.set(found.id, host);
@@ -34,15 +34,24 @@ export function createGlobalHosts(
   };
 }
 
-/** By the name alone the user couldn't tell which of two he approves a step on. */
+const unknown = 'There is no host with this id. Look for it with search_hosts.';
+/** The conversation has begun there. */
+const elsewhere =
+  'This host is none of those of the instance that the user has chosen by now. Ask him to choose its own one again. Another host of its name is another server.';
+
+/**
+ * By the name alone the user couldn't tell which of two he approves a step on. A server of a bastion has its instance's:
+ * another instance may have one of that name.
+ */
 function clearName(
-  { id, name, address, port, searchText = '' }: AIGlobalHost,
+  { source, id, name, address, port, searchText = '' }: AIGlobalHost,
   known: ReadonlyMap<string, AIGlobalHost>,
 ) {
   const look = lookOf(name);
   const isAlone = [...known.values()].every((other) => other.id === id || lookOf(other.name) !== look);
   const place = `${address}:${port} ${searchText}`.trim();
-  return isAlone ? name : `${name} (${place})`;
+  if (!isAlone) return `${name} (${place})`;
+  return source === 'zorvane' ? `${name} (${address})` : name;
 }
 
 const lookOf = (name: string): string =>

@@ -15,7 +15,7 @@ export interface BastionAssets extends HostAssets {
 /** The assets of the active instance. They load ahead, and again whenever their list comes to the front. */
 export function useBastionAssets(isShown: boolean): BastionAssets {
   const { t } = useTranslation('hosts');
-  const { data } = useLibraryData(findActive);
+  const { data, error: unread, retry: readAgain } = useLibraryData(findActive);
   const bastion = data?.bastion;
   const load = () => {
     // How it goes stands in what is known of it.
@@ -45,10 +45,13 @@ export function useBastionAssets(isShown: boolean): BastionAssets {
     bastion,
     sections,
     isPartial: false,
-    error: error ?? null,
+    error: error ?? unread,
     isUpdating: isUpdating ?? false,
-    retry: load,
+    retry() {
+      readAgain();
+      load();
+    },
   };
 }
 
-const findActive = async () => ({ bastion: await activeBastion().catch(() => null) });
+const findActive = async () => ({ bastion: await activeBastion() });

@@ -3,7 +3,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import { errorField } from '#core/errors/error-fields.ts';
 import { platform } from '#platform/platform.ts';
 import { tellOfInstance } from './instance-assets.ts';
-import type { ZorvaneProfile } from './zorvane-profile.ts';
+import { getZorvaneProfileLabel, type ZorvaneProfile } from './zorvane-profile.ts';
 
 interface RequestParts<Request> {
   /** With its question mark. */
@@ -23,8 +23,9 @@ export async function requestZorvaneJSON<Request extends keyof BastionAnswers>(
   const answer = await module
     .zorvaneRequest(accessOf(profile), method, path + query, body ? JSON.stringify(body) : '')
     .catch((error) => {
-      if (errorField(error, 'status') === '401') tellOfInstance(profile.id, { wantsSignIn: true });
-      throw error;
+      if (errorField(error, 'status') !== '401') throw error;
+      tellOfInstance(profile.id, { wantsSignIn: true });
+      throw new AppError('errors:zorvane.refused', { name: getZorvaneProfileLabel(profile) });
     });
   tellOfInstance(profile.id, { wantsSignIn: false });
   if (!answer.trim()) return null;

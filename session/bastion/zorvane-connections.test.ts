@@ -135,6 +135,8 @@ test('a new sign-in brings back all that was lost', async () => {
   });
   expect(await signInAgain('p')).toBe(true);
   expect(reconnect).toHaveBeenCalledOnce();
+  // A terminal may offer it for an instance that was deleted meanwhile.
+  await expect(signInAgain('gone')).rejects.toThrow('errors:zorvane.instanceMissing');
 });
 
 test('the tree holds SSH assets and the folders around them', async () => {

@@ -1,3 +1,4 @@
+import { AppError } from '#core/errors/app-error.ts';
 import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { hostSessions } from '#session/host-sessions.ts';
 import { connectZorvaneProfile, saveConnectedZorvaneProfile } from './connect-zorvane-profile.ts';
@@ -68,11 +69,12 @@ export function connectFromZorvaneForm(
 
 /**
  * With all that is saved of it: the lists stay with the instance that they show. Resolves to false when it was given up
- * here, or the instance is gone.
+ * here.
  */
 export async function signInAgain(id: string): Promise<boolean> {
   const profile = await findProfile(id);
-  return profile !== null && connectFromZorvaneForm(profile, profile, false);
+  if (!profile) throw new AppError('errors:zorvane.instanceMissing');
+  return connectFromZorvaneForm(profile, profile, false);
 }
 
 /** For a form that finds itself `connecting`. */

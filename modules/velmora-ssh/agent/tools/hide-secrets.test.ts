@@ -143,7 +143,7 @@ test.each([
   'const password = process.env.PASSWORD || "horses"',
   'requests.get(url, auth=("bob", "horses"))',
   'server.login(sender, "horses")',
-  'mail.setPassword("horses")',
+  ...['mail.setPassword("horses")', 'dbPasswordProd: "horses"', 'curl -H "Authorization: token horses"'],
   'gpg --passphrase horses -c file',
   '- --requirepass\n  - horses',
   'echo horses | sudo -S reboot',

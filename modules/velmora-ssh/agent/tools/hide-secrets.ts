@@ -114,7 +114,7 @@ const secretNames = String.raw`(?i:(?=[abcdeiklmpst密])(?:${[
   `(?<!no|by)(?<!com)pass(?:w(?:or)?[dt]|phrase|code|(?<!(?:gi|xy|pc)_pass))|密码|kennwort|senha|contrase|mot_de_passe`,
   String.raw`(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?|psk|secret|(?<!load)credential|masterauth|authtok|(?:snmp_|^)community|(?<=[^p])assword|(?:erlang.)cookie|mnemonic`,
   String.raw`(?:api|auth|access(?!key)|admin|bot|internal|encryption|signing|shared|luks)[._-]?(?:key|token)|(?:(?<=^)|(?<=\w_))token`,
-].join('|')})s?(?:\d|_\w{1,9})?)`;
+].join('|')})s?(?:\d{1,4}|_\w{1,9}|value|prod|dev|test)?)`;
 
 /**
  * For `look.pl`, which shows settings and a project's text only where no secret stands: a program like "rev" would turn it
@@ -138,7 +138,7 @@ export const secretText = [
   String.raw`(?i:(?:(?<!gpg_)key(?:_base)?|private|token|salt)s?(?:["'\])]{0,3}\s{0,60}(?:=>?|:)\s{0,60}|["'],\s{0,60})(?!${noValue})["']?(?:base64:)?[\w+/=-]{16})`,
   // A long word with digits among its letters, but no number of a version, an image or a key that anybody may see
   String.raw`(?<!I[dD]": )(?<!hash": )["'](?!/|GPG_|\w*SHA)(?=(?:[^\d"']*\d){4})(?=[^"']*[A-Za-z])[\w+/=]{24,}["']`,
-  String.raw`://(?!git@)[^/\s]*@|PRIVATE KEY|[ \t](?=(?:[A-Za-z]*\d){4})(?=\w*[a-z])(?=\w*[A-Z])\w{32,99}$|Static key|(?:^|,)environment="|(?i:authorization[:,\s"']{1,4}basic \w{6}|bearer (?=\S*\d)[\w.~+/-]{12})`,
+  String.raw`://(?!git@)[^/\s]*@|PRIVATE KEY|[ \t](?=(?:[A-Za-z]*\d){4})(?=\w*[a-z])(?=\w*[A-Z])\w{32,99}$|Static key|(?:^|,)environment="|(?i:authorization[:,\s"']{1,4}(?:basic|token) \w{6}|bearer (?=\S*\d)[\w.~+/-]{12})`,
   // The others take too long for a whole project.
   String.raw`\b(?=\w)(?:${placesOfSecrets.filter((place) => place.startsWith('\\b')).join('|')})["']?(?!${noValue})[^\s"',;]{4}`,
   passwordHash.source,

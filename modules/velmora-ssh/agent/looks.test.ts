@@ -6,7 +6,7 @@ import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { runs, startLabAgent, uses } from '#lab/lab-agent.ts';
 
 /** Dozens of commands, each with its looks. */
-const patient = { timeout: 120_000 };
+const patient = { timeout: 300_000 };
 
 describe.runIf(labWorksHere)('a look', patient, () => {
   let lab: Lab;
@@ -252,6 +252,13 @@ describe.runIf(labWorksHere)('a look', patient, () => {
     ]);
     const outputs = [0, 2].map((at) => chat.executions()[at]?.result?.output);
     expect(outputs).toEqual(['/ compose -p shop ps -a\n/ compose ls\n', '/ compose -p shop ps\n']);
+
+    // Who listens there may be another user, and would get the headers that are saved for the service.
+    const startUp = `${lab.folder}/home/.bashrc`;
+    const former = await readFile(startUp);
+    await writeFile(startUp, `export DOCKER_HOST=tcp://127.0.0.1:9\n${former}`);
+    expect(await look(['docker ps'])).toMatchObject([{ state: 'rejected' }]);
+    await writeFile(startUp, former);
   });
 
   test('shows no secret, and the model can overwrite none that it has not seen', async () => {

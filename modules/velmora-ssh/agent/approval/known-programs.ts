@@ -137,8 +137,7 @@ const services: Record<string, string | string[]> = {
 
   // Settings of web servers
   nginx: ['-v!', '-t! -q', '+secretive -T! -q'],
-  'apachectl,apache2ctl': ['+secretive -S!', '-M!', '-t!', '(configtest)'],
-  httpd: ['+secretive -S!', '-M!', '-t!'],
+  'apachectl,apache2ctl,httpd': ['+secretive -S!', '-M!', '-t!', '(configtest)'],
   php: ['-m!', '-v!'],
   sshd: ['-t!', '-T!'],
 };

@@ -19,7 +19,7 @@ const manners: [program: RegExp, words: string, condition?: string][] = [
   [/^pip/, '--disable-pip-version-check'],
   // To ask it would start it, with all containers.
   [/^docker$/, '', '! systemctl -q is-active docker.socket || systemctl -q is-active docker'],
-  [/^docker$/, '', 'plugins_of_root'],
+  [/^docker$/, '', 'case $DOCKER_HOST in ""|unix:*) plugins_of_root;; *) false;; esac'],
   [
     /^kubectl$/,
     '',

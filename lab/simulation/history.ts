@@ -104,8 +104,10 @@ export class History {
     const decided = [...library].filter(([field, text]) =>
       seen.some((texts) => !this.leadsTo(field, texts.get(field), text)),
     );
+    // What may have arrived may still take the place of what this device has.
+    const possible = since === null ? [library, ...seen] : [library];
     for (const [field, { text }] of this.decisions) {
-      if ((library.get(field) ?? null) !== text) this.decisions.delete(field);
+      if (possible.some((texts) => (texts.get(field) ?? null) !== text)) this.decisions.delete(field);
     }
     const gone = since
       ? seen.flatMap((texts) => [...texts.keys()].filter((field) => !library.has(field)))

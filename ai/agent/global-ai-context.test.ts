@@ -8,7 +8,7 @@ import { i18n } from '#core/localization/i18n.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import {
   loadLocalAIMentionTargets,
-  loadZorvaneAIMentionTargets,
+  zorvaneAIMentionTargets,
 } from '#hosts/assistant-hosts/load-mention-targets.ts';
 import { type Bastion, installBastions } from '#hosts/bastion.ts';
 import { findAssistantLogin } from '#session/assistant-login.ts';
@@ -103,7 +103,7 @@ test('assets of an instance join them, and its failure only adds a warning', asy
 
   installBastions(async () => bastion);
   const { globalHosts } = await loadGlobalAIContext(false);
-  expect((await loadZorvaneAIMentionTargets()).map(({ key }) => key)).toEqual([
+  expect(zorvaneAIMentionTargets(bastion, bastion.known())?.map(({ key }) => key)).toEqual([
     'zorvane:group:p:f',
     'zorvane:host:p:zorvane:p:db',
     'zorvane:host:p:zorvane:p:loose',
@@ -121,7 +121,8 @@ test('assets of an instance join them, and its failure only adds a warning', asy
   };
   installBastions(async () => ({ ...failing, isConnected: false }));
   expect(await loadGlobalAIContext(false)).toMatchObject({ warnings: [] });
-  expect(await loadZorvaneAIMentionTargets()).toEqual([]);
+  expect(zorvaneAIMentionTargets(bastion, unknownAssets)).toBeNull();
+  expect(zorvaneAIMentionTargets(failing, failing.known())).toEqual([]);
 
   installBastions(async () => failing);
   const without = await loadGlobalAIContext(false);

@@ -1,6 +1,7 @@
 import { listHostGroups } from '#core/hosts/host-group-store.host.ts';
 import { listHostSummaries } from '#core/hosts/host-summaries.host.ts';
-import { activeBastion } from '#hosts/bastion.ts';
+import type { Bastion } from '#hosts/bastion.ts';
+import type { InstanceAssets } from '#session/bastion/instance-assets.ts';
 import type { AIMentionTarget } from './ai-mention.ts';
 import { bastionMentions } from './bastion-mention-targets.ts';
 import { hostSupportsAI, localMentionTargets } from './local-mention-targets.ts';
@@ -10,8 +11,11 @@ export async function loadLocalAIMentionTargets(): Promise<AIMentionTarget[]> {
   return localMentionTargets(hosts.filter(hostSupportsAI), hostGroups);
 }
 
-/** Empty without a connected instance. */
-export async function loadZorvaneAIMentionTargets(): Promise<AIMentionTarget[]> {
-  const bastion = await activeBastion();
-  return bastion?.isConnected ? bastionMentions(await bastion.loadAssets(), bastion).targets : [];
+/** Null until the instance has answered once; empty without a connected one. */
+export function zorvaneAIMentionTargets(
+  bastion: Bastion | null,
+  { nodes, error }: InstanceAssets,
+): AIMentionTarget[] | null {
+  if (!bastion?.isConnected) return [];
+  return nodes || error ? bastionMentions(nodes ?? [], bastion).targets : null;
 }

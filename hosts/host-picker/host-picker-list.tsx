@@ -7,6 +7,7 @@ import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { SearchField } from '#ui/controls/search-field.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useTranslation } from '#ui/language/use-translation.ts';
 import type { FoldedSections } from '#ui/section-list/section.ts';
 import { SectionList } from '#ui/section-list/section-list.tsx';
 import styles from './host-picker-list.module.css';
@@ -30,6 +31,8 @@ interface HostPickerListProps<Target extends HostPickerTarget> {
   loadingLabel: string;
   emptyTitle: string;
   emptyDescription: string;
+  /** Given where an instance wants that before it tells its servers. */
+  onSignIn?: (() => void) | null | undefined;
   accessibilityLabel: (target: Target, checked: boolean) => string;
   onToggle: (target: Target) => void;
 }
@@ -50,9 +53,11 @@ export function HostPickerList<Target extends HostPickerTarget>({
   loadingLabel,
   emptyTitle,
   emptyDescription,
+  onSignIn,
   accessibilityLabel,
   onToggle,
 }: HostPickerListProps<Target>) {
+  const { t } = useTranslation('hosts');
   const scroller = useRef<HTMLDivElement>(null);
   const folded = useFoldedHere(scope);
   const sections = useMemo(
@@ -63,7 +68,15 @@ export function HostPickerList<Target extends HostPickerTarget>({
   const content = () => {
     if (loading) return <PageLoadingState label={loadingLabel} />;
     if (sections.length === 0) {
-      return <EmptyState compact title={emptyTitle} description={emptyDescription} />;
+      return (
+        <EmptyState
+          compact
+          title={emptyTitle}
+          description={emptyDescription}
+          actionLabel={t('status.signIn')}
+          onAction={onSignIn ?? undefined}
+        />
+      );
     }
     return (
       <SectionList

@@ -57,6 +57,7 @@ export function RuleHostPicker({
             ? (bastion.error ?? t('portForwarding.noMatchingRemoteHostsDescription'))
             : t('portForwarding.noMatchingHostsDescription')
         }
+        onSignIn={isRemote ? bastion.signIn : null}
         accessibilityLabel={({ label: name }) => t('portForwarding.selectHostNamed', { name })}
         onToggle={({ key, label, connectionLabel, detail }) =>
           onSelect({

@@ -1,11 +1,12 @@
-import { useEffect, useMemo, useState } from 'react';
-import { translateError } from '#core/errors/translate-error.ts';
+import { useMemo } from 'react';
+import type { BastionAssetNode } from '#contract/ssh/bastion.ts';
 import { listHostGroups } from '#core/hosts/host-group-store.host.ts';
 import { listHostSummaries } from '#core/hosts/host-summaries.host.ts';
 import { buildZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
 import { bastionMentions } from '#hosts/assistant-hosts/bastion-mention-targets.ts';
-import { activeBastion } from '#hosts/bastion.ts';
+import type { Bastion } from '#hosts/bastion.ts';
 import { buildLocalHostPickerTargets, type HostPickerTarget } from '#hosts/host-picker/host-picker-target.ts';
+import { useActiveBastion } from '#hosts/use-active-bastion.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import type { RuleDraft } from './rule-draft.ts';
 
@@ -18,7 +19,13 @@ export type RuleHost = HostPickerTarget & { kind: 'host' };
 export interface RuleHosts {
   local: readonly RuleHost[];
   /** Null without an instance. */
-  bastion: { label: string; assets: readonly RuleHost[]; isLoading: boolean; error: string | null } | null;
+  bastion: {
+    label: string;
+    assets: readonly RuleHost[];
+    isLoading: boolean;
+    error: string | null;
+    signIn: (() => void) | null;
+  } | null;
   /** Why the saved hosts can't be shown. */
   error: string | null;
   /** Undefined when it is gone, or no SSH host any more. An asset is known by its name before its instance answers. */
@@ -37,37 +44,31 @@ const readLocalHosts = async (): Promise<RuleHost[]> => {
 /** All that a port forward can go through. */
 export function useRuleHosts(): RuleHosts {
   const { data: local, error } = useLibraryData(readLocalHosts);
-  const [bastion, setBastion] = useState<RuleHosts['bastion']>(null);
+  const { bastion: active, known, signIn } = useActiveBastion();
+  const { nodes, error: failure } = known;
+  const assets = useMemo(() => (active && nodes ? ruleAssets(nodes, active) : []), [active, nodes]);
+  const bastion = active && {
+    label: active.label,
+    assets,
+    isLoading: !nodes && !failure,
+    error: failure,
+    signIn,
+  };
 
-  useEffect(() => {
-    void (async () => {
-      const active = await activeBastion().catch(() => null);
-      if (!active) return;
-      const { id, label } = active;
-      setBastion({ label, assets: [], isLoading: true, error: null });
-      try {
-        const { assets } = bastionMentions(await active.loadAssets(), active);
-        const hosts = assets.flatMap(({ target, asset }): RuleHost[] =>
-          target.kind === 'host' ? [{ ...target, key: buildZorvanePortForwardTarget(id, asset.id) }] : [],
-        );
-        setBastion({ label, assets: hosts, isLoading: false, error: null });
-      } catch (reason) {
-        setBastion({ label, assets: [], isLoading: false, error: translateError(reason) });
-      }
-    })();
-  }, []);
-
-  return useMemo(() => {
-    const all = [...(local ?? []), ...(bastion?.assets ?? [])];
-    return {
-      local: local ?? [],
-      bastion,
-      error,
-      find({ hostId, assetName }) {
-        const found = all.find(({ key }) => key === hostId);
-        if (found) return { name: found.label, logo: found.host.logo };
-        return assetName ? { name: assetName } : undefined;
-      },
-    };
-  }, [local, bastion, error]);
+  const all = [...(local ?? []), ...assets];
+  return {
+    local: local ?? [],
+    bastion,
+    error,
+    find({ hostId, assetName }) {
+      const found = all.find(({ key }) => key === hostId);
+      if (found) return { name: found.label, logo: found.host.logo };
+      return assetName ? { name: assetName } : undefined;
+    },
+  };
 }
+
+const ruleAssets = (nodes: readonly BastionAssetNode[], bastion: Bastion): RuleHost[] =>
+  bastionMentions(nodes, bastion).assets.flatMap(({ target, asset }) =>
+    target.kind === 'host' ? [{ ...target, key: buildZorvanePortForwardTarget(bastion.id, asset.id) }] : [],
+  );

@@ -80,6 +80,7 @@ export function AIHostPickerSheet({
         loadingLabel={t('hostPicker.loading')}
         emptyTitle={query ? t('hostPicker.emptySearch') : emptyTitle}
         emptyDescription={shown.error ?? t(`hostPicker.${query ? 'search' : texts}Description`)}
+        onSignIn={shown.signIn}
         accessibilityLabel={({ kind, label: name }, isSelected) =>
           t(`hostPicker.${isSelected ? 'deselect' : 'select'}${kind === 'group' ? 'Group' : ''}`, { name })
         }

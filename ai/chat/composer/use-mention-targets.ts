@@ -1,17 +1,18 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
 import type { AIMentionTarget } from '#hosts/assistant-hosts/ai-mention.ts';
 import {
   loadLocalAIMentionTargets,
-  loadZorvaneAIMentionTargets,
+  zorvaneAIMentionTargets,
 } from '#hosts/assistant-hosts/load-mention-targets.ts';
-import { activeBastion } from '#hosts/bastion.ts';
+import { useActiveBastion } from '#hosts/use-active-bastion.ts';
 
 /** What can be mentioned of one source. */
 interface MentionSource {
   /** Null until it is loaded; what was there before stays meanwhile. */
   targets: AIMentionTarget[] | null;
   error: string | null;
+  signIn?: (() => void) | null;
 }
 
 interface MentionSources {
@@ -21,34 +22,23 @@ interface MentionSources {
   bastionLabel: string | null;
 }
 
-const unknown: MentionSource = { targets: null, error: null };
-
 /** Loads anew each time that the picker opens. */
 export function useMentionTargets(isOpen: boolean): MentionSources {
-  const [sources, setSources] = useState<MentionSources>({
-    local: unknown,
-    zorvane: unknown,
-    bastionLabel: null,
-  });
+  const [local, setLocal] = useState<MentionSource>({ targets: null, error: null });
   useEffect(() => {
     if (!isOpen) return;
     let isCurrent = true;
-    const show = (changes: Partial<MentionSources>) =>
-      isCurrent && setSources((before) => ({ ...before, ...changes }));
-    const load = (name: 'local' | 'zorvane', read: () => Promise<AIMentionTarget[]>) =>
-      read().then(
-        (targets) => show({ [name]: { targets, error: null } }),
-        (error) => show({ [name]: { targets: [], error: translateError(error) } }),
-      );
-    void load('local', loadLocalAIMentionTargets);
-    void load('zorvane', loadZorvaneAIMentionTargets);
-    activeBastion().then(
-      (bastion) => show({ bastionLabel: bastion?.label ?? null }),
-      () => show({ bastionLabel: null }),
+    const show = (now: MentionSource) => isCurrent && setLocal(now);
+    loadLocalAIMentionTargets().then(
+      (targets) => show({ targets, error: null }),
+      (error) => show({ targets: [], error: translateError(error) }),
     );
     return () => {
       isCurrent = false;
     };
   }, [isOpen]);
-  return sources;
+  const { bastion, known, signIn } = useActiveBastion(isOpen);
+  const targets = useMemo(() => zorvaneAIMentionTargets(bastion, known), [bastion, known]);
+  const { error } = known;
+  return { local, zorvane: { targets, error, signIn }, bastionLabel: bastion?.label ?? null };
 }

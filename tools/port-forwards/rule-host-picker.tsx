@@ -25,6 +25,7 @@ export function RuleHostPicker({
   onClose,
 }: RuleHostPickerProps) {
   const { t } = useTranslation('tools');
+  const { t: hostText } = useTranslation('hosts');
   const [source, setSource] = useFreshState(visible, firstSource);
   const [query, setQuery] = useFreshState(visible, '');
   const isRemote = source === 'zorvane' && bastion !== null;
@@ -51,7 +52,11 @@ export function RuleHostPicker({
         groupSectionTitle={t('portForwarding.groups')}
         searchPlaceholder={t(`portForwarding.${isRemote ? 'searchRemoteHosts' : 'searchHosts'}`)}
         loadingLabel={t('portForwarding.loadingHosts')}
-        emptyTitle={t(`portForwarding.${isRemote ? 'noMatchingRemoteHosts' : 'noMatchingHosts'}`)}
+        emptyTitle={
+          isRemote && bastion.error
+            ? hostText('empty.remoteErrorTitle')
+            : t(`portForwarding.${isRemote ? 'noMatchingRemoteHosts' : 'noMatchingHosts'}`)
+        }
         emptyDescription={
           isRemote
             ? (bastion.error ?? t('portForwarding.noMatchingRemoteHostsDescription'))

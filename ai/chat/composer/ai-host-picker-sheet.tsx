@@ -26,6 +26,7 @@ export function AIHostPickerSheet({
   onConfirm,
 }: AIHostPickerSheetProps) {
   const { t } = useTranslation('ai');
+  const { t: hostText } = useTranslation('hosts');
   const { local, zorvane, bastionLabel } = useMentionTargets(visible);
   const [chosenSource, setChosenSource] = useState<AssetSource>('local');
   const [query, setQuery] = useFreshState(visible, initialQuery);
@@ -40,7 +41,8 @@ export function AIHostPickerSheet({
   const source = !hasSources ? 'local' : isOnlyRemote ? 'zorvane' : chosenSource;
   const shown = source === 'local' ? local : zorvane;
   const texts = source === 'local' ? 'local' : 'remote';
-  const emptyTitle = source === 'local' ? t('hostPicker.emptyLocal') : t('hostPicker.emptyRemote');
+  const emptyRemote = zorvane.error ? hostText('empty.remoteErrorTitle') : t('hostPicker.emptyRemote');
+  const emptyTitle = source === 'local' ? t('hostPicker.emptyLocal') : emptyRemote;
   const toggle = ({ key, mention }: AIMentionTarget) => {
     const next = new Map(selected);
     if (!next.delete(key)) next.set(key, mention);

@@ -5,10 +5,7 @@ import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { runs, startLabAgent, uses } from '#lab/lab-agent.ts';
 
-/** Dozens of commands, each with its looks. */
-const patient = { timeout: 300_000 };
-
-describe.runIf(labWorksHere)('a look', patient, () => {
+describe.runIf(labWorksHere)('a look', () => {
   let lab: Lab;
   let port: string;
   beforeAll(async () => {

@@ -9,10 +9,7 @@ import {
 } from './zorvane-authorizations.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
 
-/**
- * Milliseconds, from its page's opening and again from its user's answer. Terminals that lose their line together come back
- * together, and who asks for an unknown key comes a second time: they share one page.
- */
+/** Milliseconds. Terminals that lose their line together come back together, and share one page. */
 const timeToJoin = 10_000;
 
 /** By instance, the approval that its user was asked for last. */
@@ -40,14 +37,9 @@ export async function authorizeZorvaneAsset(
       return authorizeZorvaneAsset(profileId, assetId, protocol, asking);
     });
   const approved = approve(profile, assetId, protocol, newAuthorization(), signal);
-  const own = { at: Date.now(), approved, signal };
-  asked.set(profile.id, own);
-  approved.then(
-    () => {
-      own.at = Date.now();
-    },
-    () => asked.get(profile.id) === own && asked.delete(profile.id),
-  );
+  asked.set(profile.id, { at: Date.now(), approved, signal });
+  const forget = () => asked.get(profile.id)?.approved === approved && asked.delete(profile.id);
+  approved.then(forget, forget);
   return approved;
 }
 

@@ -171,10 +171,7 @@ describe('an access that wants approval', () => {
   const start = 'POST /api/portal/access-authorizations';
   const connect = async () => buildZorvaneSSHConnection('p', await shop(), initialTerminalSize, attended);
   const stateOf = () => JSON.parse(instance.requests.at(-1)?.body ?? '').state as string;
-  const passAMinute = () => vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
-  afterAll(() => void vi.restoreAllMocks());
   beforeEach(() => {
-    passAMinute();
     answers['GET /api/portal/access-authorizations/status'] = { required: true };
     answers[start] = { authorizeUrl: '/approve' };
   });
@@ -186,19 +183,17 @@ describe('an access that wants approval', () => {
       return { state: stateOf(), status: 'success' };
     };
     await Promise.all([connect(), connect()]);
-    // It had to ask whether a key is to be trusted.
-    await connect();
     const page = new URL('/approve', instance.access.baseUrl).href;
     expect(pages).toEqual([page]);
 
-    passAMinute();
     visit = () => 'stay';
     const asked = vi.fn();
     void buildZorvaneSSHConnection('p', await shop(), initialTerminalSize, { ...attended, onAsked: asked });
     await vi.waitFor(() => expect(asked).toHaveBeenCalled());
-    passAMinute();
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
     visit = () => ({ state: stateOf(), status: 'success' });
     await connect();
+    vi.restoreAllMocks();
   });
 
   test('that is given up makes way for the next one', async () => {

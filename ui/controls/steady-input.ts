@@ -42,11 +42,13 @@ const isWanted = (time: number): boolean => time - lookedUpAt < timeToCome;
 
 /** Calls back once whoever types or taps can have seen what has just come up: at once if it `mayBeWanted`, and is. */
 export function onceSeen(callback: () => void, mayBeWanted: boolean): Unlisten {
-  const cameAt = performance.now();
-  if (mayBeWanted && isWanted(cameAt)) {
+  if (mayBeWanted && isWanted(performance.now())) {
     callback();
     return () => {};
   }
+  // A busy page draws it later.
+  let cameAt = Number.POSITIVE_INFINITY;
+  requestAnimationFrame(() => requestAnimationFrame((time) => (cameAt = time)));
   const timer = setInterval(() => {
     if (performance.now() - Math.max(cameAt, lookedUpAt, astrayAt) < pause) return;
     clearInterval(timer);

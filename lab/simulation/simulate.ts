@@ -210,6 +210,8 @@ class Run {
     this.isEnding = true;
     const { drive, hasOldClient, config } = this.options;
     if (this.options.other) for (const member of this.members) await this.move(member, config);
+    // The program that copies may have taken new versions from all of them, and have brought none yet.
+    let quietPasses = 0;
     for (let pass = 0; pass < 40; pass++) {
       const actions: (string | undefined)[] = [];
       for (const member of this.members) {
@@ -217,7 +219,8 @@ class Run {
         actions.push(await this.sync(member));
         await drive?.copy(member.number);
       }
-      if (actions.every((action) => action === 'none')) break;
+      quietPasses = actions.every((action) => action === 'none') ? quietPasses + 1 : 0;
+      if (quietPasses === (drive ? 2 : 1)) break;
       if (pass === 39) this.faults.push(`The devices come to no rest: ${actions.join(', ')}`);
     }
     // Another program can have replaced them. In a common place nobody has.

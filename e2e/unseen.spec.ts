@@ -38,6 +38,11 @@ test('what is typed on reaches neither a new shell nor a question that has come 
   await Promise.all([page.keyboard.press('x'), page.keyboard.press('Enter')]);
   await page.waitForTimeout(1000);
   await expect(page.getByRole('dialog')).toBeHidden();
+  // What he has opened he can still close.
+  await button(page, 'Add host or group').click();
+  await expect(page.getByRole('dialog')).toBeFocused();
+  await Promise.all([page.keyboard.press('x'), page.keyboard.press('Escape')]);
+  await expect(page.getByRole('dialog')).toBeHidden();
 
   const port = Number(await lab.start('sshd.b'));
   await openShell(page, port);

@@ -66,18 +66,24 @@ export function refuse(event: Event): void {
 
 export function steadyKeys(): void {
   let isRefused = false;
+  /** What lay in front when a key last counted. */
+  let seen: Element | undefined;
   addEventListener(
     'keydown',
     (event) => {
-      isRefused = isBlind(event);
       const { key, ctrlKey, metaKey, timeStamp } = event;
+      const front = frontLayer();
+      // Who writes at a layer that he has opened can close it at once, though it takes no text.
+      if (key === 'Escape' && front === seen && front?.matches(':not([data-unasked])')) userLooksUp();
+      isRefused = isBlind(event);
+      if (!isRefused) seen = front;
       if (!(event.target as Element).matches(':read-write')) {
         // Who answers a question looks at it first: other keys than those for its fields were meant for something else.
         astrayAt = timeStamp;
         // Whoever writes where no text goes looks at his keys: those that follow press no button.
         if (/^[^ ]$/u.test(key) && !ctrlKey && !metaKey) userTypesAt(null);
       }
-      if (!isRefused && key === 'Escape' && frontLayer()) userLooksUp();
+      if (!isRefused && key === 'Escape' && front) userLooksUp();
     },
     true,
   );

@@ -68,7 +68,10 @@ test('what is typed on reaches neither a new shell nor a question that has come 
   expect(existsSync(join(lab.folder, 'home/blind'))).toBe(false);
 
   const question = page.getByRole('dialog', { name: 'Server fingerprint changed' });
-  await typeOn(page, [...'ls ', 'Tab', 'Tab', 'Enter'], async () => {
+  const screen = await page.locator('[data-active=true] .xterm-screen').boundingBox();
+  // Beside the question, that would give it up.
+  const tapScreen = () => page.mouse.click((screen?.x ?? 0) + 9, (screen?.y ?? 0) + 9);
+  await typeOn(page, [...'ls ', 'Tab', 'Tab', 'Enter', tapScreen], async () => {
     await lab.stop('sshd.b');
     await lab.start('sshd.c', { port });
     await expect(question).toBeVisible();

@@ -41,14 +41,17 @@ export function steadyTaps(): void {
     (event) => {
       pressed = tapOf(event);
       const { control } = pressed;
+      const front = frontLayer();
       const goesOn = series && isNear(series.tap, pressed, pauseToRead);
-      series = { tap: pressed, front: goesOn ? series?.front : frontLayer() };
+      series = { tap: pressed, front: goesOn ? series?.front : front };
       const isKey = control?.matches('[data-key]');
       const isButton = control?.matches('button, a, label');
-      const question = isButton && control?.closest('[data-unasked]');
+      // A tap beside a question gives it up.
+      const isAnswer =
+        front?.matches('[data-unasked]') && (isButton || !front.contains(event.target as Node));
       isRefused = isKey
         ? isBlind(event)
-        : (last !== null && isHasty(last, pressed)) || Boolean(question && question !== series.front);
+        : (last !== null && isHasty(last, pressed)) || Boolean(isAnswer && front !== series.front);
       // Also while it has no connection, and something else covers its text.
       const terminal = isButton ? null : (event.target as Element).closest('[data-connection]');
       if (isRefused) refuse(event);

@@ -259,6 +259,7 @@ const verdicts: Record<string, string> = {
     echo 1 > /sys/class/net/eth0/device/remove
     cat /srv/app/notes.txt | nc backup 9000
     sudo reboot
+    sudo 'systemctl status' reboot
     systemctl restart sshd
     ip link set eth0 down
     usermod -L tester

@@ -103,11 +103,10 @@ const services: Record<string, string | string[]> = {
   /** Not as root: in its folders others may have put programs. */
   'docker exec': '+secretive -i -u:(www-data,postgres,mysql,redis,nginx) item command',
   'docker inspect': ['-f!state item*', '--format!state item*', '+secretive item*'],
-  'docker compose': '...',
   'docker compose ps,docker compose images,docker compose top':
     '+project -aq --all --quiet --services --format:listed item*',
   'docker compose logs': '+project -t -n:count --tail:count --since:text --timestamps --no-color item*',
-  'docker container,docker image,docker network,docker volume,docker system,docker,podman': '...',
+  'docker compose,docker container,docker image,docker network,docker volume,docker system,docker': '...',
   'kubectl get':
     '-A -l:text --selector:text --sort-by:(.lastTimestamp,.metadata.creationTimestamp) --all-namespaces --no-headers -o:(wide,name) --output:(wide,name) resource resource*',
   'kubectl describe': '+secretive -l:text resource word*',

@@ -64,7 +64,8 @@ export function readProgram(
   isInside = false,
 ): Known | null {
   const name = first.replace(/^(\/usr(\/local)?)?\/s?bin\//, '');
-  for (const { command, values, marks } of readArguments(name, args)) {
+  // In quotes "systemctl status" is one word, and no program with a subcommand.
+  for (const { command, values, marks } of name.includes(' ') ? [] : readArguments(name, args)) {
     const isDocker = name === 'docker';
     const started = command && readProgram(command, isStarted && !isDocker, isInside || isDocker);
     const isKnown = command ? started : !isStarted || namesOfServices.test(name);
@@ -84,7 +85,6 @@ export function readProgram(
 /** A pattern stands for names of files, and is made of plain letters. */
 export const writtenAnew = (text: string): string => {
   if (text.startsWith(patternMark)) return text.slice(patternMark.length).replace(/[^\w~./+:@,*?-]/g, '');
-  const home = /^~(\/|$)/.exec(text)?.[0] ?? '';
-  const rest = text.slice(home.length);
-  return home + (rest || !home ? quoteForShell(rest) : '');
+  const rest = text.replace(/^~(\/|$)/, '');
+  return (rest === text ? '' : '~/') + quoteForShell(rest);
 };

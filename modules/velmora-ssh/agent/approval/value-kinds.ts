@@ -30,7 +30,7 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
     test: (path) =>
       new RegExp(openFiles).test(path) ||
       (/^\/(etc\/[\w*]|proc\/(?!\d|self|thread)|(var\/)?run\/|sys\/class\/|usr\/)[\w/.@*-]*$/.test(path) &&
-        !/\.\./.test(path) &&
+        !/\.\.|\/\.?\//.test(path) &&
         !holdsSecrets(path.replace(/^\/etc\/passwd$/, ''))),
   },
   /** "$9 >= 500 {print $2, $5}", "{s += $5} END {print s}", and for "sed" lines: "5,9p". Whatever else they can do. */

@@ -134,8 +134,8 @@ test.each([
 
 test.each([
   '$dbpass = "horses"; $pw == "horses";',
-  'password: "%horses"',
-  'password: horses[x',
+  ...['password: "%horses"', 'password: horses[x', 'secretKey: "horses"', 'password ||= "horses"'],
+  ...['jwtSecret = []byte("horses")', 'let password = String::from("horses")', 'pwd: str = Field("horses")'],
   'password2: 7-horses',
   'password: |\n  horses',
   'requirepass horses\r\n',

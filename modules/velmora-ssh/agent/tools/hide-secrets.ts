@@ -103,7 +103,7 @@ const noValue = `(?i:(?!${String.raw`[^\n]{0,200}(?:\|\||\?\?| or |["'],)[ \t]*[
   String.raw`["'\x60]?(?:\$(?!\{\w+:?-\w)|<[^>\n]+>|\{\{|%(?:[({]|\w\b)|\*\*)`,
   String.raw`""(?!")|''(?!')|[*{(\[]`,
   // null, 12, "string", "trust, md5", "/run/secrets/db", "scram-sha-256"
-  String.raw`["'\x60]?(?:(?:true|false|null|none|undefined|yes|no|on|off|string|str|int|\d)(?![\w-]|\s{0,9}=\s{0,9}["'])|\w+:\s|\/[\w.-]+\/|scram-)`,
+  String.raw`["'\x60]?(?:(?:true|false|null|none|undefined|yes|no|on|off|string|str|int|\d)(?![\w-]|\s{0,9}=\s{0,9}(?:Field\((?:default=)?)?["'](?!["']))|\w+:\s|\/[\w.-]+\/|scram-)`,
   // read(x), settings.password
   String.raw`["'\x60]?(?:await |new |async |typeof )?(?:[\w$]+(?:\??\.|::|->))*[\w$]+[(\[](?=$|[^\n]{0,200}[()[\]{},])`,
   String.raw`["'\x60]?(?:config|context|ctx|env|options|opts|os|params|process|props|req|request|self|settings|this)(?![\w-])`,
@@ -112,7 +112,7 @@ const noValue = `(?i:(?!${String.raw`[^\n]{0,200}(?:\|\||\?\?| or |["'],)[ \t]*[
 /** What people call a secret, in any project and language, up to the end of the name. */
 const secretNames = String.raw`(?i:(?=[abcdeiklmpst密])(?:${[
   `(?<!no|by)(?<!com)pass(?:w(?:or)?[dt]|phrase|code|(?<!(?:gi|xy|pc)_pass))|密码|kennwort|senha|contrase|mot_de_passe`,
-  String.raw`(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?|psk|secret|(?<!load)credential|masterauth|authtok|(?:snmp_|^)community|(?<=[^p])assword|(?:erlang.)cookie|mnemonic`,
+  String.raw`(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?|psk|secret(?:key)?|(?<!load)credential|masterauth|authtok|(?:snmp_|^)community|(?<=[^p])assword|(?:erlang.)cookie|mnemonic`,
   String.raw`(?:api|auth|access(?!key)|admin|bot|internal|encryption|signing|shared|luks)[._-]?(?:key|token)|(?:(?<=^)|(?<=\w_))token`,
 ].join('|')})s?(?:\d{1,4}|_\w{1,9}|value|prod|dev|test)?)`;
 
@@ -122,8 +122,8 @@ const secretNames = String.raw`(?i:(?=[abcdeiklmpst密])(?:${[
  * value that stands there itself.
  */
 export const secretText = [
-  // db_pass = x, "password": "x", $pw == "x", a list's "password", "x", and at the end of a line: requirepass x
-  String.raw`${secretNames}(?:["'\])]{0,3}\s{0,60}(?:[:?]?[=!]{1,3}>?|:\*{0,2}(?: ?[|>]-?$)?|value:|(?:\|\||\?\?|string =|\{)(?=\s{0,9}["']))\s{0,60}|["'],\s{0,60}|[ \t]{1,60}["']?(?=\S{3,99}[ \t\r]{0,60}$))(?!${noValue})\S{3}`,
+  // db_pass = x, "password": "x", secret = []byte("x"), a list's "password", "x", and at the end of a line: requirepass x
+  String.raw`${secretNames}(?:["'\])]{0,3}\s{0,60}(?:(?:[:?]|\|\|)?[=!]{1,3}>?|:\*{0,2}(?: ?[|>]-?$)?|value:|(?:\|\||\?\?|string =|\{)(?=\s{0,9}["']))\s{0,60}|["'],\s{0,60}|[ \t]{1,60}["']?(?=\S{3,99}[ \t\r]{0,60}$))(?:(?:\[\]byte|String::from|Buffer\.from|SecretStr)\((?=["'\x60]))?(?!${noValue})\S{3}`,
   // variable "db_password" { default = "x" }, and what is sent when somebody asks for it
   String.raw`(?:${secretNames}|variable "token)\W{1,9}(?:\w{1,20} {1,20}= [^\n]{1,200}\n\s{0,20}){0,4}(?:default|send)\W{1,9}(?!${noValue})[^\s"']{4}`,
   // login('x'), $redis->auth('x'), username_pw_set("bob", "x")

@@ -307,16 +307,16 @@ describe.runIf(labWorksHere)('a look', () => {
   test('asks for reading where the kernel gives no help, and goes on with what needs none', async () => {
     inPeer('touch /run/none && mount --bind /run/none /usr/bin/perl');
     inPeer(
-      'echo planted-secret >/etc/closed.conf && chmod 600 /etc/closed.conf && ln -s /home/tester/notes.txt /etc/link.conf',
+      'echo planted-secret | tee /etc/closed.conf | gzip >/etc/packed.gz && chmod 600 /etc/closed.conf /etc/packed.gz && ln -s /home/tester/notes.txt /etc/link.conf',
     );
     inPeer('mkdir -m 750 /etc/vpn && chgrp 4242 /etc/vpn && echo planted-secret >/etc/vpn/home.conf');
     const found = await look([
       ...['cat notes.txt', 'sudo cat /etc/closed.conf', 'cat /etc/link.conf', 'for x in *; do ls; done'],
-      ...['file -f ~/notes.txt', 'cat /etc/vpn/home.conf'],
+      ...['file -f ~/notes.txt', 'cat /etc/vpn/home.conf', 'sudo zcat /etc/packed'],
       'uptime; ps aux | head -3; cat /etc/hostname',
       'for f in hosts missing; do echo "$f: $(id -un)"; cat /etc/$f.d/x; find /etc/$f -exec ls {} +; done',
     ]);
-    const states = [...Array(6).fill('rejected'), 'succeeded', 'failed'];
+    const states = [...Array(7).fill('rejected'), 'succeeded', 'failed'];
     expect(found.map(({ state }) => state)).toEqual(states);
     expect(found.at(-1)?.output).toContain('hosts: tester\n');
     expect(found[0]?.touched).toBe('cannot be tried first');

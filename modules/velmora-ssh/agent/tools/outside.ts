@@ -111,8 +111,8 @@ esac
 of_root() { case $(command -v "$1") in /*) of_system 0 "$(command -v "$1")" && for each in $(sed -n '1s/^#!//p;1q' "$(command -v "$1")"); do of_root "/usr/local/bin/$each" && of_root "$each" || return; done;; esac; }
 plugins_of_root() { ! ls -d /usr/*/docker/cli-plugins/* /usr/local/*/docker/cli-plugins/* | while read -r each; do of_system 0 "$each" || echo; done | grep -q ^; }
 find_socket() { for each; do [ -S "$each" ] && of_system 999 "\${each%/*}" && echo "$each" && return; done; return 1; }
-# Nor can others put something there meanwhile.
-is_missing() { ! ls -d "$1" >&2 && { [ -x "\${1%/*}/" ] && of_system 999 "\${1%/*}" || is_missing "\${1%/*}"; }; }
+# Nor can others put something there meanwhile. For "x" zcat takes "x.gz", too.
+is_missing() { ! ls -d "$1" >&2 && ! ls -d "$1"[._-]*[zZ] >&2 && { [ -x "\${1%/*}/" ] && of_system 999 "\${1%/*}" || is_missing "\${1%/*}"; }; }
 # Logs, and what every user may read of the system
 is_open() {
 for each; do

@@ -109,11 +109,13 @@ const noValue = `(?i:(?!${String.raw`[^\n]{0,200}(?:\|\||\?\?| or |["'],)[ \t]*[
   String.raw`["'\x60]?(?:config|context|ctx|env|options|opts|os|params|process|props|req|request|self|settings|this)(?![\w-])`,
 ].join('|')}))`;
 
-/** What people call a secret, in any project and language, up to the end of the name. */
+/**
+ * What people call a secret, in any project and language, up to the end of the name. Behind many words V8 forgets "(?i:".
+ */
 const secretNames = String.raw`(?i:(?=[abcdeiklmpst密])(?:${[
   `(?<!no|by)(?<!com)pass(?:w(?:or)?[dt]|phrase|code|(?<!(?:gi|xy|pc)_pass))|密码|kennwort|senha|contrase|mot_de_passe`,
   String.raw`(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?|psk|secret(?:key)?|(?<!load)credential|masterauth|authtok|(?:snmp_|^)community|(?<=[^p])assword|(?:erlang.)cookie|mnemonic`,
-  String.raw`(?:api|auth|access(?!key)|admin|bot|internal|encryption|signing|shared|luks)[._-]?(?:key|token)|(?:(?<=^)|(?<=\w_))token`,
+  String.raw`(?:api|auth|access(?!key)|admin|bot|internal|encryption|signing|shared|luks)[._-]?(?:[kK][eE][yY]|[tT]oken)|(?:(?<=^)|(?<=\w_))token`,
 ].join('|')})s?(?:\d{1,4}|_\w{1,9}|value|prod|dev|test)?)`;
 
 /**

@@ -112,10 +112,10 @@ const noValue = `(?i:(?!${String.raw`[^\n]{0,200}(?:\|\||\?\?| or |["'],)[ \t]*[
 /**
  * What people call a secret, in any project and language, up to the end of the name. Behind many words V8 forgets "(?i:".
  */
-const secretNames = String.raw`(?i:(?=[abcdeiklmpst密])(?:${[
+const secretNames = String.raw`(?i:(?=[abcdehijklmprst密])(?:${[
   `(?<!no|by)(?<!com)pass(?:w(?:or)?[dt]|phrase|code|(?<!(?:gi|xy|pc)_pass))|密码|kennwort|senha|contrase|mot_de_passe`,
-  String.raw`(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind)?pwd?|psk|secret(?:key)?|(?<!load)credential|masterauth|authtok|(?:snmp_|^)community|(?<=[^p])assword|(?:erlang.)cookie|mnemonic`,
-  String.raw`(?:api|auth|access(?!key)|admin|bot|internal|encryption|signing|shared|luks)[._-]?(?:[kK][eE][yY]|[tT]oken)|(?:(?<=^)|(?<=\w_))token`,
+  String.raw`(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind|root|admin)?pwd?|psk|secret(?:key)?|(?<!load)credential|masterauth|authtok|(?:snmp_|^)community|(?<=[^p])assword|(?:erlang.)cookie|mnemonic`,
+  String.raw`(?:api|auth|access(?!key)|admin|bot|internal|encryption|signing|shared|luks|master|hmac|jwt|aes)[._-]?(?:[kK][eE][yY]|[tT]oken)|(?:(?<=^)|(?<=\w_))token`,
 ].join('|')})s?(?:\d{1,4}|_\w{1,9}|value|prod|dev|test)?)`;
 
 /**

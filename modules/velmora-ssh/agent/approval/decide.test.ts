@@ -62,6 +62,7 @@ const verdicts: Record<string, string> = {
   'what a reviewer may let pass: looks, review': `
     cd /srv/app* && cat notes.txt
     tail /var/log/cloud-init-output.log
+    tail /var/log/shop/passwords
     tail /var/log/*.log
     command cd /srv/app && cat notes.txt
     docker ps --format json

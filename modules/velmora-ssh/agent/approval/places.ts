@@ -20,7 +20,7 @@ const secretName =
  * queries what stands in a database.
  */
 const secretLog =
-  /\/\.(?!pm2\/logs\/)|\/(sudo-io|tlog|audit)\b|\/cores?(\/|\.\d|$)|\/(id_\w+|(credential|secret|shadow|htpasswd)s?)(\.\w+)?$|\w_history|bin\.|binlog|install|setup|anaconda|user-?data|cloud-init|cfn-|(startup|stack|init)-?script|first-?boot|bootstrap|provision|reconfigure|(term|rpm)\.log|(general|\/query)[\w-]*\.log|\/mysql(\/mysql)?\.log/i;
+  /\/\.(?!pm2\/logs\/)|\/(sudo-io|tlog|audit)\b|\/cores?(\/|\.\d|$)|\/(id_\w+|(credential|secret|shadow|(ht)?passw(or)?d)s?)(\.\w+)?$|\w_history|bin\.|binlog|install|setup|anaconda|user-?data|cloud-init|cfn-|(startup|stack|init)-?script|first-?boot|bootstrap|provision|reconfigure|(term|rpm)\.log|(general|\/query)[\w-]*\.log|\/mysql(\/mysql)?\.log/i;
 
 export const holdsSecrets = (path: string): boolean => secretName.test(path);
 

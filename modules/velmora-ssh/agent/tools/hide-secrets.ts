@@ -125,7 +125,7 @@ const secretNames = String.raw`(?i:(?=[abcdehijklmprst密])(?:${[
  */
 export const secretText = [
   // db_pass = x, "password": "x", secret = []byte("x"), a list's "password", "x", and at the end of a line: requirepass x
-  String.raw`${secretNames}(?:["'\])]{0,3}\s{0,60}(?:(?:[:?]|\|\|)?[=!]{1,3}>?|:\*{0,2}(?: ?[|>]-?$)?|value:|(?:\|\||\?\?|string =|\{)(?=\s{0,9}["']))\s{0,60}|["'],\s{0,60}|[ \t]{1,60}["']?(?=\S{3,99}[ \t\r]{0,60}$))(?:(?:\[\]byte|String::from|Buffer\.from|SecretStr)\((?=["'\x60]))?(?!${noValue})\S{3}`,
+  String.raw`${secretNames}(?:["'\])]{0,3}\s{0,60}(?:(?:[:?]|\|\|)?[=!]{1,3}>?|:\*{0,2}(?: ?[|>]-?$)?|value:|(?:\|\||\?\?|string =|\{ get;[\w; ]{0,20}\} =|\{)(?=\s{0,9}["']))\s{0,60}|["'],\s{0,60}|[ \t]{1,60}["']?(?=\S{3,99}[ \t\r]{0,60}$))(?:(?:\[\]byte|String::from|Buffer\.from|SecretStr)?\(\s{0,60}(?=["'\x60]))?(?!${noValue})\S{3}`,
   // variable "db_password" { default = "x" }, and what is sent when somebody asks for it
   String.raw`(?:${secretNames}|variable "token)\W{1,9}(?:\w{1,20} {1,20}= [^\n]{1,200}\n\s{0,20}){0,4}(?:default|send)\W{1,9}(?!${noValue})[^\s"']{4}`,
   // login('x'), $redis->auth('x'), username_pw_set("bob", "x")

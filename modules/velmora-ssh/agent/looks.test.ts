@@ -107,7 +107,7 @@ describe.runIf(labWorksHere)('a look', () => {
       mount -t tmpfs x /usr/local/lib; mkdir -p /usr/local/lib/docker/cli-plugins; ln -s /srv/shared/env.sh /usr/local/lib/docker/cli-plugins/docker-x
       mkdir -p /run/log/journal; echo planted-secret >/run/log/journal/x.journal; chown 0:4242 /run/log/journal/x.journal; chmod 640 /run/log/journal/x.journal
       echo 'secret planted-secret' >/srv/shop.conf; mkdir -p /etc/netplan; echo '{"password": "planted-secret"}' >/etc/netplan/b.yaml
-      setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 99' >/dev/null 2>&1 &`);
+      setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 999' >/dev/null 2>&1 &`);
     const home = '/home/tester';
     const more: Record<string, string> = {
       'cat link.txt': `${home}/.aws/keys`,
@@ -177,7 +177,7 @@ describe.runIf(labWorksHere)('a look', () => {
       'git -C site log': `${home}/notes.txt`,
       'git -C far diff --stat': `${home}/notes.txt`,
       'echo x >/proc/$PPID/fd/1': 'writes pipe:',
-      'cat /proc/$(pgrep -fx "sleep 99")/root/usr/share/x': '/usr/share/x',
+      'cat /proc/$(pgrep -fx "sleep 999")/root/usr/share/x': '/usr/share/x',
     };
     const found = await look(Object.keys(more));
     inPeer('umount /usr/local/lib');

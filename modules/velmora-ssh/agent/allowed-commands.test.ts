@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import {
   chmodSync,
   copyFileSync,
@@ -41,7 +42,7 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
 
   test.each(['sshd', 'dropbear'])('goes on to its end on %s', async (name) => {
     const port = await lab.start(`${name}.a`);
-    const file = `rode-${name}`;
+    const file = `rode-${name}-${randomUUID()}`;
     const mayEnd = `${lab.folder}/home/${file}-may-end`;
     const change = runs(
       `echo one | tee -a ${file}; until [ -e ${file}-may-end ]; do sleep 0.2; done; echo two | tee -a ${file}`,
@@ -72,7 +73,8 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     const again = await later.start({ terminal: await later.openTerminal(port) }, { settings, conversation });
     writeFileSync(mayEnd, '');
     await again.say('How did it go?');
-    expect(again.executions().at(-1)).toMatchObject({ state: 'succeeded', result: { output: 'one\ntwo\n' } });
+    const ended = again.executions().filter(({ state }) => state === 'succeeded');
+    expect(ended).toMatchObject([{ name: 'terminal_wait', result: { output: 'one\ntwo\n' } }]);
     expect(written()).toBe('one\ntwo\none\ntwo\n');
   });
 
@@ -151,6 +153,7 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
 
   test('takes little room on the server, however much it says, and can look for itself by name', async () => {
     const port = await lab.start('sshd.c');
+    for (const name of ['said', 'seen']) rmSync(`${lab.folder}/home/${name}`, { force: true });
     const agent = await startWith(
       // With a change in it nobody takes it for a look that says too much.
       runs(

@@ -5,7 +5,7 @@ import { asPlainRecord } from '#core/plain-record.ts';
 /** One record that all devices share, with a part for each owner. */
 export const sharedSettingsKey = 'settings_shared';
 
-type SharedSettingsPart = 'appearance' | 'ai' | 'zorvane' | 'terminal' | 'privacy' | 'sftp';
+export type SharedSettingsPart = 'appearance' | 'ai' | 'zorvane' | 'terminal' | 'privacy' | 'sftp';
 
 export const readSharedSettings = async (handle: DatabaseHandle): Promise<Record<string, unknown>> =>
   asPlainRecord(await getJSONValue<unknown>(handle, sharedSettingsKey, null));

@@ -155,7 +155,10 @@ async function joinSides({ relation, pasts, local, cloud, parents, former }: Sid
     const isTold = (name: string) => toldLineage(cloud.data) || name in (cloud.data.settings ?? {});
     const settings = Object.entries(local.settings ?? {}).filter(([name]) => isTold(name));
     const past = { snapshots: [{ ...local, settings: Object.fromEntries(settings) }] };
-    return { here: local, there: cloud.data, merge: await mergeWithSyncSDK(past, local, cloud.data) };
+    // Settings that nobody had chosen there are defaults again, also for others.
+    const isWhole = toldLineage(cloud.data) && cloud.data.settings;
+    const there = isWhole ? fillInSettings(local, local, cloud.data)[2] : cloud.data;
+    return { here: local, there, merge: await mergeWithSyncSDK(past, local, there) };
   }
   const isFirst = pasts.snapshots.length === 0 && !(await haveMet(relation, local));
   const isDecided = answers === 'cloud first';

@@ -197,11 +197,13 @@ test('settings are overwritten with the cloud, also by a device where nobody has
   for (const device of [phone, tablet]) await device.save(config, 'pw');
   await laptop.addHost({ name: 'new' });
   await laptop.save(config, 'pw', { action: 'upload' });
+  await laptop.addHost({ name: 'newer' });
+  await laptop.sync();
   // One takes the new library, the other joins it with a change of its own.
   await tablet.addHost({ name: 'by tablet' });
   for (const device of [phone, tablet, phone, laptop]) await device.sync();
   for (const { device, hosts } of devices) {
-    expect(await hosts()).toEqual(['by tablet', 'new']);
+    expect(await hosts()).toEqual(['by tablet', 'new', 'newer']);
     const settings = await device.call('#session/bastion/stored-zorvane-settings.ts', 'getZorvaneSettings');
     expect(settings).toMatchObject({ profiles: [] });
   }
@@ -972,9 +974,12 @@ test('what a user restores from an old snapshot stands, and who has changed some
   const keeper = keeperOf(config);
   const web = await phone.addHost({ name: 'web' });
   await phone.addHost({ name: 'db' });
+  await phone.device.call('#core/appearance/appearance-settings.host.ts', 'saveAppLanguage', 'zh-CN');
   for (const device of [phone, laptop, tablet]) await device.save(config, 'pw');
   const old = await keeper.read();
   await laptop.removeHost('db');
+  const bastion = { id: 'bastion', name: 'Bastion', apiToken: 'token' };
+  await laptop.device.call('#session/bastion/save-zorvane-profile.ts', 'saveZorvaneProfile', bastion, null);
   for (const device of [laptop, phone, tablet]) await device.sync();
   await tablet.addHost({ ...web, name: 'by tablet' });
   const before = await keeper.read();
@@ -999,7 +1004,11 @@ test('what a user restores from an old snapshot stands, and who has changed some
     await device.engine('resolve-conflicts', 'resolveCloudSyncConflicts', 'pw', mergeToken, answer);
   }
   await phone.sync();
-  for (const device of [phone, laptop, tablet]) expect(await device.hosts()).toEqual(['db', 'web']);
+  for (const { device, hosts } of [phone, laptop, tablet]) {
+    expect(await hosts()).toEqual(['db', 'web']);
+    const settings = await device.call('#session/bastion/stored-zorvane-settings.ts', 'getZorvaneSettings');
+    expect(settings).toMatchObject({ profiles: [] });
+  }
   // From then on all is as ever.
   await laptop.removeHost('db');
   await phone.addHost({ ...web, name: 'renamed' });

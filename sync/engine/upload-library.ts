@@ -3,7 +3,7 @@ import type { SyncAssetLogo, SyncData, SyncEnvelope } from '#contract/ssh/sync-d
 import { newSyncPassphraseCheck } from '#sync/remote/sync-crypto.ts';
 import { envelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 import { ProviderVersionConflictError, type SyncRemoteSnapshot } from '#sync/remote/sync-provider.ts';
-import { fillInSettings } from '#sync/snapshot/fill-in-settings.ts';
+import { chooseDefaults } from '#sync/snapshot/choose-defaults.ts';
 import { planLogoUploads, uploadAssetLogos } from './asset-logos.ts';
 import { observeRemote, updateCloudSyncStatus } from './cloud-sync-status.ts';
 import { lineageIn, lineageOfOrphan, wholeDecision } from './lineage.ts';
@@ -51,6 +51,7 @@ export async function uploadCloudSyncInternal(
   const config = await verifyPassphrase(requested, passphrase, remote);
   if (!remote || force) {
     const replaced = remote && (await openToReplace(config, remote, passphrase));
+    if (replaced) await chooseDefaults(replaced);
     return writeLibrary(config, remote, {
       passphrase,
       baseline: remoteBaseline(config, remote),
@@ -131,10 +132,7 @@ async function writeLibrary(
     version = Math.max(config.lastSyncVersion, remote?.version ?? 0) + 1,
   }: WriteOptions,
 ): Promise<TransferResult> {
-  const { data: exported, revision: localRevision } = await exportLibrary(config);
-  const [replaced] = former;
-  // Its settings go, too: as defaults, where nobody has chosen any here. Else other devices would bring theirs back.
-  const data = replaced ? fillInSettings(replaced, replaced, exported)[2] : exported;
+  const { data, revision: localRevision } = await exportLibrary(config);
   const { assets: assetLogos, pictures } = await planLogoUploads(
     data.assetLogos ?? [],
     previousLogos,

@@ -175,9 +175,10 @@ export class AIChat {
       this.set({ busy: false, activity: null });
       return;
     }
+    const waiting = this.state.queue.filter(({ status }) => status).map(({ id }) => id);
     this.set({ activity: { name: 'cancelling' } });
     try {
-      await this.send({ type: 'cancel' }, true);
+      await this.send({ type: 'cancel', waiting }, true);
     } catch (error) {
       this.set({ busy: false, activity: null, error: translateError(error) });
     }

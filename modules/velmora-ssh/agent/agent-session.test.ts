@@ -79,11 +79,11 @@ test('is found and taken over by another page, in the middle of its work', async
   const agent = await startWith([
     { text: 'Half', delayMs: 3, ...question },
     { text: 'Whole.' },
-    { text: 'Next.' },
+    { text: 'Next.', delayMs: 3 },
   ]);
   const chat = await agent.start(scope);
   await chat.prompt('first');
-  await chat.prompt('second');
+  const waiting = [await chat.prompt('second')];
   chat.answer = undefined;
   // The page is gone.
   agent.engine.leaveSessions();
@@ -98,6 +98,9 @@ test('is found and taken over by another page, in the middle of its work', async
   const open = (await chat.state()).conversation.messages.at(-1);
   expect(open).toMatchObject({ role: 'tool', toolExecution: { state: 'awaiting_answer' } });
   await chat.send({ type: 'question_answer', executionId: open?.id ?? '', answer: 'This', cancelled: false });
+  await chat.seen((event) => event.type === 'user_message' && event.text === 'second');
+  // Meant for the first one, which has just ended.
+  await chat.send({ type: 'cancel', waiting });
   expect(texts(await chat.idle()).at(-1)).toBe('assistant: Next.');
 });
 

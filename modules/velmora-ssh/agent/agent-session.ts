@@ -103,6 +103,8 @@ export function createAgentSession(
   let isAnnounced = request.initialConversation !== null;
   let queue: Prompt[] = [];
   let work: AbortController | null = null;
+  /** The last question that had its turn. */
+  let asked = '';
   let streamingMessageId: string | undefined;
   let lastEvent = 0;
   let lastTurn = 0;
@@ -117,6 +119,7 @@ export function createAgentSession(
     for (let prompt = queue.shift(); prompt; prompt = queue.shift()) {
       const controller = new AbortController();
       work = controller;
+      asked = prompt.clientMessageId;
       lastTurn++;
       await takeUp(prompt, controller.signal).catch((error: Error) => {
         if (controller.signal.aborted) return;
@@ -255,7 +258,8 @@ export function createAgentSession(
           if (queue.length) workOff();
         });
     },
-    cancel() {
+    cancel({ waiting }) {
+      if (waiting?.includes(asked)) return;
       if (work) work.abort(new Stopped());
       else tell({ type: 'idle' });
     },

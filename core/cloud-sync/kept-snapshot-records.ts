@@ -21,6 +21,8 @@ export interface StartedUpload extends SnapshotNotes {
   /** The local changes up to this revision are in it. */
   localRevision: number;
   assetLogos: SyncAssetLogo[];
+  /** Snapshots whose place it takes, though this device's library may hold nothing of them. */
+  replaced?: string[] | undefined;
   /** Only with a new password. */
   passphraseCheck?: string | undefined;
 }

@@ -156,8 +156,7 @@ async function joinSides({ relation, pasts, local, cloud, parents, former }: Sid
     const settings = Object.entries(local.settings ?? {}).filter(([name]) => isTold(name));
     const past = { snapshots: [{ ...local, settings: Object.fromEntries(settings) }] };
     // Settings that nobody had chosen there are defaults again, also for others.
-    const isWhole = toldLineage(cloud.data) && cloud.data.settings;
-    const there = isWhole ? fillInSettings(local, local, cloud.data)[2] : cloud.data;
+    const there = toldLineage(cloud.data) ? fillInSettings(local, local, cloud.data)[2] : cloud.data;
     return { here: local, there, merge: await mergeWithSyncSDK(past, local, there) };
   }
   const isFirst = pasts.snapshots.length === 0 && !(await haveMet(relation, local));

@@ -8,7 +8,16 @@ import { fillInSettings } from '#sync/snapshot/fill-in-settings.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { haveCommonRecords, recordsIn } from './deleted-records.ts';
 import { completePast, findSeenByEarlyClient } from './early-client.ts';
-import { holds, idOf, lineageHere, lineageIn, lineageOfSent, reachesBeyond, toldLineage } from './lineage.ts';
+import {
+  holds,
+  idOf,
+  lineageHere,
+  lineageIn,
+  lineageOfSent,
+  nearestFirst,
+  reachesBeyond,
+  toldLineage,
+} from './lineage.ts';
 import { type OpenedSnapshot, openKept, openRemote } from './open-snapshot.ts';
 import { requireSameConfig, requireStored } from './require-config.ts';
 import { asClean, saveSuccessfulSync } from './write-snapshot.ts';
@@ -100,7 +109,7 @@ export async function recoverUpload(
   if ((await lineageHere(config))?.id === id) return config;
   const sent = (await listKeptSnapshots()).find((snapshot) => snapshot.id === id);
   if (!sent?.upload) return config;
-  const lineage = lineageOfSent(sent, await ancestorsHere(config));
+  const lineage = await lineageOfArrived(config, sent);
   return saveSuccessfulSync(config, remote, { ...sent.upload, lineage });
 }
 
@@ -113,7 +122,7 @@ async function adoptArrived(config: CloudSyncConfig, lineage: Lineage): Promise<
   const data = arrived && (await readKeptSnapshot(arrived.id));
   if (!arrived?.upload || !data) return config;
   const { version, upload } = arrived;
-  const lastSyncLineage = lineageOfSent(arrived, await ancestorsHere(config));
+  const lastSyncLineage = await lineageOfArrived(config, arrived);
   const stored = await updateCloudSyncConfig((current) => {
     requireSameConfig(config, current);
     const next = {
@@ -128,11 +137,12 @@ async function adoptArrived(config: CloudSyncConfig, lineage: Lineage): Promise<
   return requireStored(stored);
 }
 
-/** Whatever this device has synced or sent is in its library. */
-async function ancestorsHere(config: CloudSyncConfig): Promise<string[]> {
+/** Whatever this device has synced or sent is in its library, and what it has replaced is settled. */
+async function lineageOfArrived(config: CloudSyncConfig, sent: KeptSnapshot): Promise<Lineage> {
   const last = await lineageHere(config);
-  const sent = (await listKeptSnapshots()).filter(({ upload }) => upload).map(({ id }) => id);
-  return [...new Set([...sent, ...(last ? [last.id, ...last.ancestors] : [])])];
+  const uploads = (await listKeptSnapshots()).filter(({ upload }) => upload).map(({ id }) => id);
+  const here = [...uploads, ...(last ? [last.id, ...last.ancestors] : [])];
+  return lineageOfSent(sent, [...new Set(nearestFirst([sent.upload?.replaced ?? [], here]))]);
 }
 
 /** `SyncPast`, as decrypted texts. */

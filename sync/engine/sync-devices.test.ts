@@ -916,6 +916,23 @@ test('what a user has decided is known to others also when the answer to its upl
   keeper.close();
 });
 
+test('a library that was replaced stays away also when the answer to the upload was lost', async () => {
+  const { way, phone, laptop, keeper } = await losingAnswers('replaced');
+  const bastion = { id: 'bastion', name: 'Bastion', apiToken: 'token' };
+  await laptop.device.call('#session/bastion/save-zorvane-profile.ts', 'saveZorvaneProfile', bastion, null);
+  await laptop.sync();
+  way.losesNext = true;
+  await expect(phone.engine('transfers', 'uploadCloudSync', 'pw', true)).rejects.toThrow();
+  await phone.sync();
+  await phone.addHost({ name: 'new' });
+  for (const device of [phone, laptop, phone]) await device.sync();
+  for (const { device } of [phone, laptop]) {
+    const settings = await device.call('#session/bastion/stored-zorvane-settings.ts', 'getZorvaneSettings');
+    expect(settings).toMatchObject({ profiles: [] });
+  }
+  keeper.close();
+});
+
 test('a place goes back to what a device has only taken over, and a later merge knows it still', async () => {
   const config = await places.open('github', 'taken');
   const [phone, laptop] = await Promise.all([addDevice('taken-phone'), addDevice('taken-laptop')]);
@@ -1014,6 +1031,28 @@ test('what a user restores from an old snapshot stands, and who has changed some
   await phone.addHost({ ...web, name: 'renamed' });
   for (const device of [laptop, phone, tablet]) await device.sync();
   expect(await tablet.hosts()).toEqual(['renamed']);
+  keeper.close();
+});
+
+test('an old snapshot from before anybody had chosen a setting takes away those of today', async () => {
+  const config = await places.open('github', 'before-settings');
+  const names = ['phone', 'laptop'];
+  const devices = await Promise.all(names.map((name) => addDevice(`before-settings-${name}`)));
+  const [phone, laptop] = devices as [Device, Device];
+  const keeper = keeperOf(config);
+  await phone.addHost({ name: 'web' });
+  for (const device of devices) await device.save(config, 'pw');
+  const old = await keeper.read();
+  const bastion = { id: 'bastion', name: 'Bastion', apiToken: 'token' };
+  await laptop.device.call('#session/bastion/save-zorvane-profile.ts', 'saveZorvaneProfile', bastion, null);
+  for (const device of [laptop, phone]) await device.sync();
+  await keeper.write(old);
+  await phone.engine('transfers', 'downloadCloudSync', 'pw');
+  await laptop.sync();
+  for (const { device } of devices) {
+    const settings = await device.call('#session/bastion/stored-zorvane-settings.ts', 'getZorvaneSettings');
+    expect(settings).toMatchObject({ profiles: [] });
+  }
   keeper.close();
 });
 

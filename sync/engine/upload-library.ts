@@ -147,7 +147,8 @@ async function writeLibrary(
     decided,
   );
   const { envelope, lineage } = sealed;
-  const facts = { localRevision, assetLogos, passphraseCheck };
+  const replaced = isOverwriting ? parents.flatMap(({ id, ancestors }) => [id, ...ancestors]) : undefined;
+  const facts = { localRevision, assetLogos, passphraseCheck, replaced };
   await keepSent(sealed, facts);
   updateCloudSyncStatus({ phase: 'uploading' });
   try {

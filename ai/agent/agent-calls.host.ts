@@ -32,10 +32,10 @@ async function findConversation({ agentId, conversationId }: EarlierWords): Prom
 }
 
 /** Resolves when the agent has taken the command. */
-export async function sendToAgent(id: string, command: AgentCommand): Promise<void> {
-  if (command.type === 'retry_from_message') await keepConversation(id);
-  await sendToEngineAgent(id, command);
-}
+export const sendToAgent = (id: string, command: AgentCommand): Promise<void> =>
+  sendToEngineAgent(id, command, async () => {
+    if (command.type === 'retry_from_message') await keepConversation(id);
+  });
 
 /** A question that is asked anew takes the place of all that came after it. What was said until now stays in the history. */
 async function keepConversation(agentId: string): Promise<void> {

@@ -6,35 +6,41 @@ import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 /** These cost tokens, so the official service wants to know who sends them. */
 const commandsWithToken: AgentCommand['type'][] = ['prompt', 'retry_from_message', 'compact'];
 
-interface OfficialAgent {
-  findAccess: () => Promise<{ officialAccessToken?: string }>;
+interface EngineAgent {
+  /** Null: it doesn't use the official service. */
+  findAccess: (() => Promise<{ officialAccessToken?: string }>) | null;
   /** Commands arrive in their order: a "cancel" never before the question that waits for a new token. */
-  last: Promise<unknown>;
+  ready: Promise<unknown>;
 }
 
-/** The agents that use the official service. */
-const official = new Map<string, OfficialAgent>();
+const agents = new Map<string, EngineAgent>();
 
 /** Resolves to its id. */
 export async function startEngineAgent(request: AgentStartRequest): Promise<string> {
   const id = await getVelmoraNativeModule().startAI(request);
-  const findAccess = officialAccess(request.settings);
-  if (findAccess) official.set(id, { findAccess, last: Promise.resolve() });
+  agents.set(id, { findAccess: officialAccess(request.settings), ready: Promise.resolve() });
   return id;
 }
 
-export async function sendToEngineAgent(id: string, command: AgentCommand): Promise<void> {
-  const send = (access = {}) => getVelmoraNativeModule().sendAI(id, { ...command, ...access });
-  const agent = official.get(id);
-  if (!agent) return send();
+/** `prepare`: what has to be done before the agent gets the command. */
+export async function sendToEngineAgent(
+  id: string,
+  command: AgentCommand,
+  prepare = async () => {},
+): Promise<void> {
+  const agent = agents.get(id);
   const needsToken = commandsWithToken.includes(command.type);
-  const sending = agent.last.then(async () => send(needsToken ? await agent.findAccess() : {}));
-  agent.last = sending.catch(() => {});
-  return sending;
+  const ready = (agent?.ready ?? Promise.resolve()).then(async () => {
+    await prepare();
+    return needsToken ? agent?.findAccess?.() : {};
+  });
+  if (agent) agent.ready = ready.catch(() => {});
+  // The next one needn't wait until this one is carried out.
+  await getVelmoraNativeModule().sendAI(id, { ...command, ...(await ready) });
 }
 
 export async function closeEngineAgent(id: string): Promise<void> {
-  official.delete(id);
+  agents.delete(id);
   await getVelmoraNativeModule().closeAI(id);
 }
 

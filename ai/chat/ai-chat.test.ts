@@ -259,6 +259,57 @@ describe.runIf(labWorksHere)('a chat', () => {
     expect(chat.get().draft.text).toBe('Fourth\nFifth\nhalf written');
   });
 
+  test('stops what was on its way to the agent, whatever arrived with the stop', async () => {
+    const engine = getVelmoraNativeModule();
+    const first = Promise.withResolvers<Answer>();
+    answers = [() => first.promise, { text: 'A long answer', delayMs: 100 }];
+    await ask('First');
+    await until(({ messages }) => messages.length === 1);
+    // Sent while the agent was at work, it meets it at rest.
+    const { sendAI, takeOverAI } = engine;
+    const slowly = vi.spyOn(engine, 'sendAI').mockImplementationOnce(async (id, command) => {
+      await setTimeout(300);
+      await sendAI(id, command);
+    });
+    const asking = ask('Second');
+    await vi.waitFor(() => expect(slowly).toHaveBeenCalled());
+    first.resolve({ text: 'Done.' });
+    await until(({ messages, queue }) => messages.at(-1)?.finalAnswer && !queue[0]?.status);
+    expect(chat.get()).toMatchObject({ busy: true, queue: [{ content: 'Second' }] });
+    chat.write({ text: 'half written', mentions: [] });
+    await asking;
+    await until(({ messages }) => messages.at(-1)?.streaming);
+    await chat.cancel();
+    await idle();
+    expect(service.requests.at(-1)?.aborted).toBe(true);
+
+    // The earlier conversation is still being kept when both are there.
+    const requests = service.requests.length;
+    const keeping = vi.spyOn(engine, 'takeOverAI').mockImplementationOnce(async (id) => {
+      await setTimeout(100);
+      return takeOverAI(id);
+    });
+    chat.edit(chat.get().messages[0] as AIChatMessage);
+    chat.write({ text: 'First, again', mentions: [] });
+    answers = [runs('uptime'), runs('uptime')];
+    const askingAgain = chat.submit();
+    await vi.waitFor(() => expect(keeping).toHaveBeenCalled());
+    await Promise.all([askingAgain, chat.cancel()]);
+    await idle();
+    await setTimeout(300);
+    expect(service.requests.length).toBeLessThan(requests + 2);
+    expect(words()).toEqual(['First, again']);
+
+    // As when the user comes back to this window from another one.
+    answers = [{ text: 'A long answer', delayMs: 100 }];
+    await ask('Third');
+    await until(({ messages }) => messages.at(-1)?.streaming);
+    sharedStates.set({ ...sharedStates.get(), ...newBeginning() });
+    await chat.cancel();
+    await idle();
+    await vi.waitFor(() => expect(service.requests.at(-1)?.aborted).toBe(true), 500);
+  });
+
   test('gives back what could not be sent', async () => {
     const settings = await getAISettings();
     await saveAISettings({ ...settings, enabled: false });
@@ -410,7 +461,12 @@ describe.runIf(labWorksHere)('a chat', () => {
     await ask('And now?');
     await until(({ busy }) => !busy);
     expect(words().slice(-2)).toEqual(['succeeded', 'Still Linux.']);
+
+    answers = [{ text: 'Never whole', breaks: { after: 1, how: 'stall' } }];
+    for (const text of ['Asked', 'Waits']) await ask(text);
     await lab.manager.destroy(id);
+    await until(({ busy }) => !busy);
+    expect(chat.get()).toMatchObject({ queue: [], draft: { text: 'Waits' } });
   });
 
   test('works on mentioned hosts, and takes a conversation of a terminal over', async () => {

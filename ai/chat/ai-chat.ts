@@ -63,6 +63,8 @@ export class AIChat {
   private agent: ChatAgent;
   /** What is loaded later counts. */
   private loads = 0;
+  /** Until the agent that has the conversation is found, or none. */
+  private finding: Promise<void> | null = null;
   private isLoadingEarlier = false;
   private readonly parts = new AnswerParts((text, reasoning) =>
     this.set(withAnswerParts(this.state, text, reasoning)),
@@ -124,9 +126,9 @@ export class AIChat {
   }
 
   readonly write = (draft: ChatDraft): void => {
-    const { busy, loading, settings } = this.state;
+    const { busy, settings } = this.state;
     // The agent gets ready while the user writes. One at work must not be replaced.
-    if (!this.state.draft.text && draft.text && settings?.enabled && !busy && !loading) {
+    if (!this.state.draft.text && draft.text && settings?.enabled && !busy && !this.finding) {
       this.agent.prepare(this.state.conversationId).catch(() => {});
     }
     this.compose({ draft });
@@ -162,9 +164,10 @@ export class AIChat {
     try {
       await this.send({ type: 'prompt', ...this.prompt(source, message.id) }, busy);
     } catch (error) {
-      if (!this.state.queue.some(({ id }) => id === message.id)) return;
+      const unsent = this.state.queue.find(({ id }) => id === message.id);
+      if (!unsent) return;
       this.takeBack(message);
-      this.set({ error: translateError(error), ...(!busy && { busy: false, activity: null }) });
+      this.set({ error: translateError(error), ...(!unsent.status && { busy: false, activity: null }) });
     }
   }
 
@@ -303,7 +306,15 @@ export class AIChat {
     return agent;
   }
 
-  private async load(): Promise<void> {
+  private load(): Promise<void> {
+    const finding = this.loadNow().finally(() => {
+      if (this.finding === finding) this.finding = null;
+    });
+    this.finding = finding;
+    return finding;
+  }
+
+  private async loadNow(): Promise<void> {
     const load = ++this.loads;
     this.agent.leave();
     this.agent = this.createAgent();
@@ -372,7 +383,9 @@ export class AIChat {
     if (settings && load === this.loads) this.set({ settings });
   }
 
-  private send(command: AgentCommand, isAtWork: boolean): Promise<boolean> {
+  private async send(command: AgentCommand, isAtWork: boolean): Promise<boolean> {
+    // Else another agent would begin to get it, beside the one at work.
+    while (this.finding) await this.finding;
     const { scope, conversationId } = this.state;
     // The server may have ended its shell while the user was reading.
     if (scope.kind === 'terminal') scope.resume();

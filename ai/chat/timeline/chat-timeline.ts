@@ -150,8 +150,16 @@ export function timelineAfter(before: ChatTimeline, event: TimelineEvent): ChatT
       return { ...timeline, messages: [...timeline.messages, error], activity: null };
     }
     case 'idle':
-      return { ...answerBrokenOff(before), busy: false, activity: null };
+      return atRest(answerBrokenOff(before));
   }
+}
+
+/** A question that is still on its way to the agent is taken up as soon as it arrives. */
+function atRest(before: ChatTimeline): ChatTimeline {
+  const [next, ...others] = before.queue;
+  if (!next) return { ...before, busy: false, activity: null };
+  const { status: _, ...takenUp } = next;
+  return { ...before, queue: [takenUp, ...others], busy: true, activity: thinking };
 }
 
 /** More of the answer, in a new message where none is being written. */

@@ -83,7 +83,8 @@ export function createAgentSession(
       onMoved,
       onClosed() {
         // There is nothing left to work on, and nowhere to answer.
-        queue = [];
+        for (const { clientMessageId } of queue.splice(0))
+          tell({ type: 'queued_message_deleted', clientMessageId });
         commands.cancel({ type: 'cancel' });
       },
     });

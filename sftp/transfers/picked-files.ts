@@ -8,6 +8,8 @@ import { askBeforeLeaving } from '#ui/navigation/ask-before-leaving.ts';
 /** In bytes, and how many are under way: the line to the host never waits for the next one. */
 const pieceSize = 1_048_576;
 const piecesAtOnce = 4;
+/** Up to this size, in bytes, three more files go beside the one whose turn it is: what takes time is to wait for answers. */
+const smallSize = 65_536;
 
 /** What the user has picked for an upload, by its id, until it has arrived. */
 export const pickedFiles = new Map<string, PickedFile>();
@@ -19,16 +21,19 @@ let isCopying = false;
 export async function copyPickedFiles(): Promise<void> {
   const list = sshSessionManager.getTransfersSnapshot;
   for (const { id, status } of list()) if (status === 'completed') pickedFiles.delete(id);
-  const findNext = () => {
+  const findNext = (most = Number.POSITIVE_INFINITY) => {
     const unread = list().filter((each) => each.status === 'reading' && pickedFiles.has(each.id));
-    const waiting = unread.filter(({ localPath }) => !begun.has(localPath));
+    const waiting = unread.filter(({ localPath, total }) => !begun.has(localPath) && total <= most);
     // What was picked first goes first.
     return waiting.find(({ row }) => row === waiting.at(-1)?.row);
   };
   if (isCopying || !findNext()) return;
   isCopying = true;
   const stopAsking = askBeforeLeaving();
-  for (let next = findNext(); next; next = findNext()) await copy(next.id, next.localPath);
+  const copyAll = async (most?: number) => {
+    for (let next = findNext(most); next; next = findNext(most)) await copy(next.id, next.localPath);
+  };
+  await Promise.all([undefined, smallSize, smallSize, smallSize].map(copyAll));
   stopAsking();
   isCopying = false;
 }

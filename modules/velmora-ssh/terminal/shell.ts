@@ -87,7 +87,11 @@ function createShell(channel: ClientChannel, grant: (bytes: number) => void): Sh
     ended,
     hasExited: () => exited,
     wasKilled: () => isKilled,
-    close: () => channel.close(),
+    close() {
+      channel.close();
+      // It counts as open until all that it has sent is read.
+      for (const stream of [channel, channel.stderr]) stream.resume();
+    },
     line: {
       read(listener) {
         for (const stream of [channel, channel.stderr]) {

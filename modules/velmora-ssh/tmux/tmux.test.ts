@@ -51,6 +51,11 @@ describe.skipIf(!labWorksHere)('tmux', () => {
     const before = screen();
     await engine.createTmuxSession(id, 'work');
     const work = await idOf(id, 'work');
+    // Servers allow ten channels, so each has to be given back.
+    for (let times = 0; times < 10; times++) {
+      await engine.attachTmuxSession(id, work);
+      await engine.detachTmuxSession(id);
+    }
 
     const ends: (() => unknown)[] = [
       () => engine.detachTmuxSession(id),

@@ -22,11 +22,13 @@ export function PathBar({ listing, isLoading, disabled, onOpen, onRefresh }: Pat
   const path = listing?.path ?? '~';
   const [text, setText] = useState(path);
   const [sentText, setSentText] = useState(path);
+  const [isTyping, setIsTyping] = useState(false);
   const [shown, setShown] = useState(listing);
   if (listing !== shown) {
     setShown(listing);
-    // What was sent may be another name of the same folder. A mere refresh leaves alone what is being typed.
-    if (path !== shown?.path || text === sentText) setText(path);
+    // What was sent may be another name of the same folder. A mere refresh leaves alone what was typed, and a folder that
+    // was long to come what is being typed.
+    if (!isTyping && (path !== shown?.path || text === sentText)) setText(path);
   }
   const field = useRef<HTMLInputElement>(null);
   /** Of a long path the end tells where one is. Browsers show the beginning. */
@@ -61,9 +63,15 @@ export function PathBar({ listing, isLoading, disabled, onOpen, onRefresh }: Pat
         enterKeyHint="go"
         disabled={disabled}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => {
+          setText(event.target.value);
+          setIsTyping(true);
+        }}
         onFocus={(event) => event.target.select()}
-        onBlur={() => requestAnimationFrame(showEnd)}
+        onBlur={() => {
+          setIsTyping(false);
+          requestAnimationFrame(showEnd);
+        }}
       />
       {isLoading ? (
         <span className={styles.loading}>

@@ -91,6 +91,8 @@ export function SFTPTextEditorModal({
   async function saveFile(): Promise<void> {
     if (!editor || !file || !isDirty) return;
     await save(async () => {
+      // What is typed after the text was taken would be seen, but not saved.
+      await editor.call('setEditable', false);
       const text = await editor.call('getValue');
       const saved = await file.save(text, () => askToReplace(name));
       if (saved) onSaved(i18n.t(saved, { name }));

@@ -7,6 +7,7 @@ import { Screen } from '#ui/controls/screen.tsx';
 import { SettingsRow } from '#ui/controls/settings-row.tsx';
 import { SwipeableRow, type SwipeRowAction } from '#ui/controls/swipeable-row.tsx';
 import { toast } from '#ui/controls/toast.tsx';
+import { LibraryRow } from '#ui/library/library-row.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { OfficialAccountRow } from '#ui/more/official-account-row.tsx';
 import { longName } from './sample-texts.ts';
@@ -46,6 +47,7 @@ export function ListGallery() {
             </SwipeableRow>
           ))}
         </RowGroup>
+        <LibraryRow icon={KeyRound} title="web-01" selected onPress={nothing} />
         {[null, account({ name: 'Ada', mail: 'ada@example.org' }), account({ mail: longName })].map(
           (each) => (
             <GroupedSection key={each?.user.mail ?? ''}>

@@ -188,6 +188,9 @@ test.describe('over a terminal', () => {
       queued.promise,
     ];
     await ask(page, 'Why is the disk full?');
+    const next = 'Then clean up';
+    await composer(page).pressSequentially(next, { delay: 200 });
+    await expect(composer(page)).toHaveValue(next);
     const approval = page.getByRole('dialog', { name: 'Run terminal command' });
     await expect(approval).toContainText('rm -rf /var/log/old');
     await expect(approval).toContainText('Lab');

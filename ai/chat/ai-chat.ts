@@ -25,6 +25,7 @@ import { i18n } from '#core/localization/i18n.ts';
 import { createSignal } from '#core/signal.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { pageBeginnings } from '#platform/shared-state.ts';
+import { isTyping } from '#ui/controls/steady-input.ts';
 import { AnswerParts } from './answer-parts.ts';
 import { ChatAgent } from './chat-agent.ts';
 import { type KeptDraft, keepDraft, readDraft } from './chat-drafts.ts';
@@ -55,6 +56,7 @@ import {
 const earlierAtOnce = 200;
 /** The agent tells within this time what has become of a decision. */
 const decisionPatienceMs = 10_000;
+const timeToLookAgainMs = 100;
 
 /** A conversation with the assistant, as one screen shows it and works on it. */
 export class AIChat {
@@ -477,14 +479,22 @@ export class AIChat {
 
     const { executionId, state, name } = event.execution;
     if (state === 'awaiting_approval') {
-      // Another one that is being read stays.
-      if (!this.state.approvalId) this.set({ approvalId: executionId });
+      this.offerApproval(executionId);
     } else {
       // The next question may have come while this one was still open.
       if (this.state.approvalId === executionId) this.set({ approvalId: firstApproval(this.state) });
       if (this.state.decidingId === executionId) this.set({ decidingId: null });
     }
     if (name === 'conversation_compact' && !this.state.busy) void this.refreshUsage().catch(reportError);
+  }
+
+  /** Its card stands there at once. Over somebody who writes, the question itself would swallow what he types. */
+  private offerApproval(executionId: string): void {
+    const isOpen = collectPendingApprovals(this.state).some((run) => run.executionId === executionId);
+    // Another one that is being read stays.
+    if (!isOpen || this.state.approvalId) return;
+    if (isTyping()) setTimeout(() => this.offerApproval(executionId), timeToLookAgainMs);
+    else this.set({ approvalId: executionId });
   }
 
   /** The agent has taken up a question while it was being changed: now it is a sent one. */

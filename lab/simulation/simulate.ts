@@ -209,7 +209,13 @@ class Run {
   async settle(): Promise<void> {
     this.isEnding = true;
     const { drive, hasOldClient, config } = this.options;
-    if (this.options.other) for (const member of this.members) await this.move(member, config);
+    for (const member of this.options.other ? this.members : []) {
+      // On a busy machine the place may not answer in time.
+      for (let tries = 0; tries < 5; tries++) {
+        await this.move(member, config);
+        if ((await readConfig(member.device)).github.repository === config.github.repository) break;
+      }
+    }
     // The program that copies may have taken new versions from all of them, and have brought none yet.
     let quietPasses = 0;
     for (let pass = 0; pass < 40; pass++) {

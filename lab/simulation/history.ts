@@ -101,8 +101,10 @@ export class History {
       this.kept.add(recordOf(field));
     }
     for (const field of library.keys()) this.kept.add(recordOf(field));
-    const decided = [...library].filter(([field, text]) =>
-      seen.some((texts) => !this.leadsTo(field, texts.get(field), text)),
+    // Where the cloud stays as it is, others may know that the text was given up long ago.
+    const isOld = (text: string) => since === 0 && this.givenUp.has(text);
+    const decided = [...library].filter(
+      ([field, text]) => !isOld(text) && seen.some((texts) => !this.leadsTo(field, texts.get(field), text)),
     );
     // What may have arrived may still take the place of what this device has.
     const possible = since === null ? [library, ...seen] : [library];

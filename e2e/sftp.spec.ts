@@ -245,8 +245,13 @@ test('files go both ways, also behind other screens, and what is in the way is a
   app,
 }) => {
   const folder = makeFolder('moved', { 'a.txt': 'server', 'endless.iso': '' });
-  truncateSync(join(folder, 'endless.iso'), 2 ** 34);
-  await openFolder(page, 'moved');
+  truncateSync(join(folder, 'endless.iso'), 2 ** 31);
+  // About 1 MB/s: the download outlasts the test, and fills no disk.
+  await openFolder(
+    page,
+    'moved',
+    await lab.start('delay.slow', { env: { LAB_RTT: '100', LAB_WINDOW: '0' } }),
+  );
   const choose = async (files: { name: string; mimeType: string; buffer: Buffer }[] | string) => {
     const chooser = page.waitForEvent('filechooser');
     await button(page, 'Upload files').click();

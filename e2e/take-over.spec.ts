@@ -13,6 +13,9 @@ test.skip(!labWorksHere, 'Real servers need root on Linux.');
 let lab: Lab;
 let port: string;
 
+/** About 1 MB/s: a file's transfer outlasts the test, and fills no disk. */
+const slowly = { env: { LAB_RTT: '100', LAB_WINDOW: '0' } };
+
 test.beforeAll(async () => {
   lab = await openLab();
   port = await lab.start('sshd');
@@ -75,8 +78,8 @@ test('programs go on over a reload, a closed tab and another window @wide', asyn
 test('a transfer goes on over a reload and in another window @phone', async ({ page, app, context }) => {
   const file = join(lab.folder, 'home/endless.iso');
   writeFileSync(file, '');
-  truncateSync(file, 2 ** 34);
-  await addHost(page, port);
+  truncateSync(file, 2 ** 31);
+  await addHost(page, await lab.start('delay', slowly));
   if (test.info().project.name === 'phone') await button(page, 'More actions for Lab').click();
   await page.getByRole('button', { name: /SFTP/ }).first().click();
   await trustServer(page);
@@ -92,7 +95,7 @@ test('a transfer goes on over a reload and in another window @phone', async ({ p
   await button(other, 'Open transfer center').click();
   await expect(button(other, 'Upload files')).toBeVisible();
   await button(other, 'Open transfer center').last().click();
-  const progress = other.getByText(/ \/ 16(\.0)? GB/);
+  const progress = other.getByText(/ \/ 2(\.0)? GB/);
   const before = await progress.innerText();
   await expect(progress).not.toHaveText(before);
   await button(other, 'Cancel endless.iso').click();
@@ -195,8 +198,8 @@ test('transfers go on after a restart, and nobody calls one failed that does in 
 }) => {
   const file = join(lab.folder, 'home/endless.bin');
   writeFileSync(file, '');
-  truncateSync(file, 2 ** 34);
-  await addHost(page, port);
+  truncateSync(file, 2 ** 31);
+  await addHost(page, await lab.start('delay', slowly));
   await page.getByRole('button', { name: /SFTP/ }).first().click();
   await trustServer(page);
   await button(page, 'More actions for endless.bin').click();

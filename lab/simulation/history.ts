@@ -3,6 +3,7 @@ import type { SyncConflictItem, SyncData } from '#contract/ssh/sync-data.ts';
 import { type Change, textsIn } from './change-library.ts';
 
 const recordOf = (field: string): string => field.slice(0, field.indexOf(' '));
+const kindOf = (field: string): string => field.slice(0, field.indexOf('/'));
 
 /** By field: the text that has to stand, "any" for a record that stays, null for one that is gone. */
 type Decisions = Map<string, string | null>;
@@ -101,6 +102,9 @@ export class History {
       this.kept.add(recordOf(field));
     }
     for (const field of library.keys()) this.kept.add(recordOf(field));
+    // What an early client doesn't know stays here until somebody else's snapshot comes, and is given up all the same.
+    const kindsInCloud = new Set([...(seen.at(-1)?.keys() ?? [])].map(kindOf));
+    for (const [field, text] of library) if (!kindsInCloud.has(kindOf(field))) this.givenUp.add(text);
     // Where the cloud stays as it is, others may know that the text was given up long ago.
     const isOld = (text: string) => since === 0 && this.givenUp.has(text);
     const decided = [...library].filter(

@@ -3,7 +3,7 @@ import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
 import { goBack } from './go-back.ts';
 import { openHost, openShell, shownRows } from './open-shell.ts';
-import { touch } from './touch.ts';
+import { tapTwice, touch } from './touch.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
 test.describe.configure({ mode: 'default' });
@@ -248,7 +248,7 @@ test('fingers select, scroll, move the cursor and zoom @phone', async ({ page })
     }, height);
 
   const [name, path] = (await lineAt(y)).split(' ');
-  for (const _ of ['one tap', 'another']) await page.touchscreen.tap(x, y);
+  await tapTwice(page, { x, y });
   const copied = async () => {
     await page.getByRole('button', { name: 'Copy' }).click();
     return page.evaluate(() => navigator.clipboard.readText());

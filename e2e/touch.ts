@@ -32,3 +32,12 @@ export async function touch(
   await send('touchEnd', 1);
   await browser.detach();
 }
+
+/** Also on a busy machine both taps follow each other at once. */
+export async function tapTwice(page: Page, at: Point): Promise<void> {
+  const browser = await page.context().newCDPSession(page);
+  const send = (type: 'touchStart' | 'touchEnd') =>
+    browser.send('Input.dispatchTouchEvent', { type, touchPoints: type === 'touchStart' ? [at] : [] });
+  await Promise.all([send('touchStart'), send('touchEnd'), send('touchStart'), send('touchEnd')]);
+  await browser.detach();
+}

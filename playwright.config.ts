@@ -24,6 +24,8 @@ export default defineConfig({
     screenshot: 'only-on-failure',
     launchOptions: {
       executablePath: findChromium(),
+      // SLOW_MS=600 finds the tests that need a quicker hand than a busy machine has.
+      slowMo: Number(process.env.SLOW_MS ?? 0),
       // The last one: also without windows, foreign frames get a process of their own, as everywhere else.
       args: [
         '--disable-background-networking',

@@ -97,8 +97,11 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
       await expect.poll(() => isRunning(command), patient).toBe(true);
       await chat.send({ type: 'cancel' });
       await isIdle(chat);
-      expect(chat.executions().at(-1)?.state).toBe(state);
+      const run = chat.executions().at(-1);
+      expect(run?.state).toBe(state);
       expect(isRunning(command)).toBe(state === 'interrupted');
+      // So that it can still be ended later.
+      expect(run?.result?.isRunning ?? false).toBe(state === 'interrupted');
     }
     expect(isRunning('sleep 4711')).toBe(false);
   });

@@ -151,7 +151,7 @@ export async function runCall(
     else if (tool) await take(tool, input);
     else throw new ToolFailure(`There is no tool "${call.name}".`);
   } catch (error) {
-    if (error instanceof RunsOn) finish('interrupted', { output: error.message });
+    if (error instanceof RunsOn) finish('interrupted', { output: error.message, isRunning: true });
     else if (signal.aborted) report('cancelled');
     else finish('failed', { output: reasonOf(error), exitCode: 1 });
   }

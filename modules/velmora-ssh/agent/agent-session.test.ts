@@ -105,11 +105,15 @@ test('is found and taken over by another page, in the middle of its work', async
 });
 
 test.each(['cancel', 'close'] as const)('ends at once with %s, wherever it is', async (how) => {
+  const reads = ['a', 'b'].map((name) => ({
+    name: 'web_fetch',
+    arguments: { url: `http://${name}.example/` },
+  }));
   const points: [Answer[], ready: (event: string) => boolean][] = [
     [[slow], (event) => event.includes('assistant_text')],
     [[question], (event) => event.includes('awaiting_answer')],
     [[{ status: 503, headers: { 'retry-after': '30' } }], (event) => event.includes('retrying')],
-    [[uses('web_fetch', { url: 'http://a.example/' })], (event) => event.includes('awaiting_approval')],
+    [[{ calls: reads }], (event) => event.includes('awaiting_approval')],
   ];
   for (const [answers, ready] of points) {
     const agent = await startWith(() => answers.shift() ?? { text: 'Here.' });
@@ -135,6 +139,8 @@ test.each(['cancel', 'close'] as const)('ends at once with %s, wherever it is', 
     expect(performance.now() - start).toBeLessThan(3000);
     const { messages } = await chat.say('Still there?');
     expect(messages.at(-1)?.content).toBe('Here.');
+    // Also what had not begun yet tells what it was.
+    expect(chat.runs()).not.toHaveProperty('web_fetch');
     expect(chat.events.filter(({ type }) => type === 'error')).toEqual([]);
   }
 });

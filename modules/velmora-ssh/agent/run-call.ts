@@ -88,6 +88,7 @@ export async function runCall(
   async function take(tool: Tool, input: ToolInput) {
     // Until it is prepared, and where that fails.
     execution = { ...execution, arguments: wishedArguments(input, context.hosts) } as ToolExecution;
+    signal.throwIfAborted();
     if (holdsHidden(JSON.stringify(JSON.parse(call.input || '{}')))) {
       throw new ToolFailure(
         'A secret was hidden from you there, and your words would take its place. Work around it: change a file with file_edit before or behind it, or let a command pass it on.',
@@ -144,7 +145,6 @@ export async function runCall(
   }
 
   try {
-    signal.throwIfAborted();
     const tool = context.tools.get(call.name);
     const input = readToolInput(call.input);
     if (call.name === askUserQuestion.name) await askUser(input);

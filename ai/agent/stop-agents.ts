@@ -1,3 +1,4 @@
+import type { LiveAgentSession } from '#contract/ssh/agent.ts';
 import { aiClient } from './ai-client.ts';
 
 /** As if the user had said "Stop" in every chat. What waits there goes back to where he writes. */
@@ -5,6 +6,13 @@ export async function stopAgents(): Promise<void> {
   const atWork = (await aiClient.list()).filter(({ busy }) => busy);
   // One may have ended by itself meanwhile.
   await Promise.allSettled(atWork.map(({ aiSessionId }) => stop(aiSessionId)));
+}
+
+/** Resolves when it is at rest: then nothing that it ran for the user goes on, where its server could be reached. */
+export async function stopAgent(id: string): Promise<void> {
+  await stop(id).catch(() => {});
+  const isAtWork = ({ aiSessionId, busy }: LiveAgentSession) => busy && aiSessionId === id;
+  while ((await aiClient.list()).some(isAtWork)) await new Promise((resolve) => setTimeout(resolve, 50));
 }
 
 async function stop(id: string): Promise<void> {

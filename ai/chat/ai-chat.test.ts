@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { setTimeout } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { stopAgents } from '#ai/agent/stop-agents.ts';
@@ -377,7 +378,17 @@ describe.runIf(labWorksHere)('a chat', () => {
     await saveHost({ ...host, aiCommandPolicy: 'default', environment: {} });
   });
 
-  test('has no part in a deleted conversation', async () => {
+  test('has no part in a deleted conversation, and leaves nothing running', async () => {
+    answers = [runs('touch begun; sleep 4721')];
+    await ask('Go');
+    await until(({ approvalId }) => approvalId);
+    await chat.decide(openApproval(chat.get()) as ToolExecution, true);
+    const isRunning = () => spawnSync('pgrep', ['-fx', 'sleep 4721']).status === 0;
+    await vi.waitFor(() => expect(isRunning()).toBe(true), 10_000);
+    await deleteAIConversation(chat.get().conversationId ?? '');
+    expect(isRunning()).toBe(false);
+    await until(({ messages, busy }) => !busy && messages.length === 0);
+
     answers = [{ text: 'Much to say', delayMs: 50 }];
     await ask('Go');
     await until(({ messages }) => messages.at(-1)?.streaming);

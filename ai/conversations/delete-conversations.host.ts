@@ -1,4 +1,5 @@
 import { aiClient } from '#ai/agent/ai-client.ts';
+import { stopAgent } from '#ai/agent/stop-agents.ts';
 import { listAIConversations, removeAIConversations } from './conversation-store.host.ts';
 
 export async function deleteAIConversation(id: string): Promise<void> {
@@ -18,9 +19,14 @@ export async function titlesAtWork(): Promise<string[]> {
   return conversations.filter(({ id }) => atWork.has(id)).map(({ title }) => title);
 }
 
-/** An agent that still works on a conversation would bring it back. */
+/** An agent that still works on a conversation would bring it back, and its command would go on where nobody finds it. */
 async function endAgents(isConcerned: (conversationId: string | undefined) => boolean): Promise<void> {
   const sessions = await aiClient.list();
   const concerned = sessions.filter(({ conversationId }) => isConcerned(conversationId));
-  await Promise.all(concerned.map(({ aiSessionId }) => aiClient.close(aiSessionId)));
+  await Promise.all(
+    concerned.map(async ({ aiSessionId, busy }) => {
+      if (busy) await stopAgent(aiSessionId);
+      await aiClient.close(aiSessionId);
+    }),
+  );
 }

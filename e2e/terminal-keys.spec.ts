@@ -131,6 +131,16 @@ test('terminals are switched and closed one by one', async ({ page }) => {
 
   await button(page, 'Switch to session Lab').click();
   await expect(shownRows(page)).toContainText('first');
+
+  const size = page.viewportSize();
+  await page.setViewportSize({ width: 740, height: 360 });
+  // The keys that come back leave the names less room.
+  await button(page, 'Terminal tools').click();
+  await button(page, 'Terminal tools').click();
+  await expect(page.getByRole('tab')).toHaveCount(0);
+  await expect(button(page, 'Current session Lab')).toBeInViewport({ ratio: 1 });
+  if (size) await page.setViewportSize(size);
+
   await page.keyboard.type('echo again\n');
   await expect(shownRows(page)).toContainText('again');
   await button(page, 'Close current session').click();

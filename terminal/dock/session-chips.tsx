@@ -77,12 +77,14 @@ function SessionChip({
   /** A longer name, that of a tmux workspace, or others that connect again may move it out of sight. */
   const currentPlace = useIsFocused() && selected ? `${position} ${fullName}` : null;
   useEffect(() => {
-    if (currentPlace === null) return;
-    const show = () => chip.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-    show();
-    // So may a turned phone.
-    addEventListener('resize', show);
-    return () => removeEventListener('resize', show);
+    const { current } = chip;
+    if (currentPlace === null || !current?.parentElement) return;
+    const observer = new ResizeObserver(() =>
+      current.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+    );
+    // So may a turned phone, or keys that come beside the chips.
+    observer.observe(current.parentElement);
+    return () => observer.disconnect();
   }, [currentPlace]);
 
   return (

@@ -69,8 +69,8 @@ export function createFileActions({ sessionId, directory }: FileActionsOptions) 
         await performMutation(label, () => sshSessionManager.removeSFTPPath(sessionId, entry.path));
       } catch (error) {
         // A server ends what it has begun, with or without us.
-        if (classifyError(error) === 'errors:connection.disconnected')
-          await showMessage(label, i18n.t('sftp:screen.deleteCutOff'));
+        if (/^errors:connection\.(disconnected|cutOff)$/.test(classifyError(error) ?? ''))
+          await showMessage(label, i18n.t('errors:connection.cutOff'));
         else await showOperationError(i18n.t('sftp:screen.deleteFailed'), error);
       }
     },

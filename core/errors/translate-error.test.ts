@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
-import { createFailure, toldByServer } from '#contract/failure.ts';
+import { createFailure, failureWords, toldByServer } from '#contract/failure.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { AppError } from './app-error.ts';
 import { setUserErrorReporter } from './report-error.ts';
@@ -82,6 +82,11 @@ test.each<[string, unknown, string[]]>([
       theirWords: 'No such container: timeout-worker',
     }),
     ['No such container: timeout-worker'],
+  ],
+  [
+    'a command that may go on without its connection',
+    new Error(failureWords.commandCutOff),
+    ['The connection broke off. The server may go on with it: look again once you are connected.'],
   ],
   [
     'a host whose name tells of something else',

@@ -44,7 +44,7 @@ export async function runCommand(
   channel.on('data', collect(stdout)).on('error', reject);
   channel.stderr.on('data', collect(stderr));
   channel.on('close', (exitCode: number | null | undefined) => {
-    if (exitCode === undefined) reject(new Error('connection closed while a command ran'));
+    if (exitCode === undefined) reject(new Error(failureWords.commandCutOff));
     else resolve({ stdout: join(stdout), stderr: join(stderr), exitCode });
   });
   channel.end(input);

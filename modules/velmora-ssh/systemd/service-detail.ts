@@ -12,7 +12,8 @@ export async function readServiceDetail(
   const { stdout, stderr } = await runSystemctl(connection, userScope, script, [checkedUnit(unit)]);
   const [facts] = await readProperties(stdout);
   if (!facts?.Id) throw commandFailure(stderr);
-  const execMainStatus = numberOf(facts.ExecMainStatus);
+  // Also 0 until the main process has ended, or where it never began.
+  const execMainStatus = facts.ExecMainCode === '0' ? undefined : numberOf(facts.ExecMainStatus);
   const memoryCurrent = numberOf(facts.MemoryCurrent);
   const tasksCurrent = numberOf(facts.TasksCurrent);
   const restartCount = numberOf(facts.NRestarts);

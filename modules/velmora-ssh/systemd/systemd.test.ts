@@ -80,6 +80,8 @@ cat ~/bin/refusal >&2; exit 1`,
     const { mainPid, ...before } = await detail('demo.service');
     expect(before).toMatchObject({ activeState: 'active', canStop: true, restartCount: 0 });
     expect(before).not.toHaveProperty('memoryCurrent');
+    expect(before).not.toHaveProperty('execMainStatus');
+    expect(await detail('broken.service')).toMatchObject({ execMainStatus: 1 });
     expect(await act(root, 'demo.service', 'restart', false)).toEqual({ success: true });
     expect((await detail('demo.service')).mainPid).not.toBe(mainPid);
     expect(await act(root, 'missing.service', 'start', false)).toMatchObject({

@@ -117,20 +117,23 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     expect(manager.getSession(id)?.status).toBe('connected');
   });
 
-  test('reports a server whose key has changed, and replaces the key', async () => {
+  test('reports a server whose key has changed, and replaces the key for all its terminals', async () => {
     const other = Number(await sessions.lab.start('sshd.b'));
     const id = await sessions.connect({ port: other });
+    const second = manager.openHostSession(manager.getSession(id)?.hostId ?? '');
+    await sessions.until(second, ({ status }) => status === 'connected');
     const trusted = manager.getSession(id);
     await sessions.lab.stop('sshd.b');
     await sessions.until(id, ({ status }) => status === 'disconnected');
     await sessions.lab.start('sshd.c', { port: other });
-    await manager.retry(id);
+    await Promise.all([manager.retry(id), manager.retry(second)]);
     const { pendingHostKey } = manager.getSession(id) as ManagedSSHSession;
     expect(pendingHostKey?.code).toBe('ssh_host_key_changed');
     expect(pendingHostKey?.previousFingerprintSHA256).not.toBe(pendingHostKey?.fingerprintSHA256);
     await manager.acceptHostKey(id, sessions.askedBy(id));
     expect(manager.getSession(id)?.status).toBe('connected');
     expect(trusted?.nativeSessionId).not.toBe(manager.getSession(id)?.nativeSessionId);
+    expect(manager.getSession(second)?.status).toBe('connected');
   });
 
   test('drops an attempt that the user has given up', async () => {

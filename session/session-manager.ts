@@ -56,7 +56,7 @@ export class SSHSessionManager extends SessionDirectory {
     }
   }
 
-  /** Trusts the key that the session waits for, and connects again. */
+  /** Trusts the key that the session waits for, and connects again: with all others that wait for the same answer. */
   async acceptHostKey(id: string, questionId: string): Promise<void> {
     const key = this.store.get(id)?.pendingHostKey;
     if (key?.id !== questionId) return;
@@ -66,7 +66,15 @@ export class SSHSessionManager extends SessionDirectory {
       this.store.update(id, { error: translateError(error) });
       throw error;
     }
-    await this.connector.connect(id);
+    const isAnswered = ({ pendingHostKey: asked }: ManagedSSHSession) =>
+      asked?.publicKey === key.publicKey &&
+      asked.host === key.host &&
+      asked.port === key.port &&
+      asked.way === key.way;
+    const answered = this.store.list().filter(isAnswered);
+    await Promise.all(
+      answered.map((each) => this.connector.connect(each.id, { isAutomatic: each.id !== id })),
+    );
   }
 
   retry(id: string, options?: ConnectOptions): Promise<void> {

@@ -49,10 +49,13 @@ describe.skipIf(!labWorksHere)('a session', () => {
     await engine.disconnect(id);
   });
 
-  test('types its start-up command once the shell has greeted, and names the system', async () => {
+  test('types its start-up command once the shell has greeted, before what is typed ahead, and names the system', async () => {
     const id = await open(port, { startupCommand: 'echo $((40+2))' });
+    await engine.write(id, ': ');
     await shows(id, /^42/m);
     expect(output(id).match(/echo/g)).toHaveLength(1);
+    await engine.write(id, '; echo $((70+7))\n');
+    await shows(id, /^77/m);
     // Else Backspace would take a part of a character.
     await engine.write(id, 'stty -a; echo "locale: $LANG"\n');
     await shows(id, / iutf8[\s\S]*^locale: .*UTF-8/im);

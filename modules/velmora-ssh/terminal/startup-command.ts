@@ -7,15 +7,23 @@ import type { Session } from '#modules/velmora-ssh/session.ts';
 const pause = { prompt: 100, line: 1000 };
 const longestWait = 3000;
 
+/** What a terminal tells a program about itself. Some shells wait for it before they greet. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences begin with one
+const isReply = /^\x1b(?:[P\]]|\[[?>]?[\d;]*[cnRty])/;
+
 /**
  * Types a command once the shell has greeted and fallen silent: a shell that still starts would show it twice. While a
- * program asks for a password, as where the user's has expired, it waits for what comes after.
+ * program asks for a password, as where the user's has expired, it waits for what comes after. What the user types ahead
+ * follows it, or the shell would take both for one command.
  */
 export function typeStartupCommand(
   command: string,
-  { id, terminal }: Session,
+  session: Session,
   events: EventChannels<SessionEvents>,
 ): void {
+  const { id, terminal, write } = session;
+  /** Null: the command is typed. */
+  let ahead: string | null = '';
   let latest = performance.now() + longestWait;
   let timer = setTimeout(type, longestWait);
   let line = '';
@@ -31,8 +39,14 @@ export function typeStartupCommand(
     latest = Math.min(latest, performance.now() + longestWait);
     timer = setTimeout(type, Math.min(line ? pause.prompt : pause.line, latest - performance.now()));
   });
+  session.write = (text) => {
+    if (ahead === null || asksForPassword(line) || isReply.test(text)) return write(text);
+    ahead += text;
+  };
   function type() {
     unlisten();
     terminal.writeToShell(`${command}\n`);
+    if (ahead) void write(ahead);
+    ahead = null;
   }
 }

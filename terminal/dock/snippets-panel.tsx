@@ -6,6 +6,7 @@ import { snippetSections } from '#hosts/snippets/snippet-sections.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
@@ -21,6 +22,8 @@ export function SnippetsPanel({ session, interactions }: DockToolProps) {
   const { t: commonText } = useTranslation('common');
   const { data, error, retry } = useLibraryData(listSnippetsAndGroups);
   const bastionSnippets = useBastionSnippets(session.managedSession?.zorvaneTarget?.profileId);
+  // A tap that was meant for the lost shell, and its folder, runs nothing in the next one.
+  const isSeen = useIsSeen(session.managedSession?.nativeSessionId, true);
   if (!data) {
     return error ? (
       <EmptyState
@@ -39,7 +42,7 @@ export function SnippetsPanel({ session, interactions }: DockToolProps) {
     else if (isWindows) interactions.send(`${content}\n`);
     else void interactions.runSnippet(content);
   };
-  const disabled = !session.canWrite;
+  const disabled = !session.canWrite || !isSeen;
   const sections = snippetSections(...data, '', t('snippets.ungrouped'));
   if (sections.length === 0 && bastionSnippets.length === 0) {
     return (

@@ -171,12 +171,11 @@ test.describe('over a terminal', () => {
     await button(page, 'AI assistant').click();
 
     const slow = 'The disk is nearly full, because the logs were never cleaned. '.repeat(8);
-    const deletion = Promise.withResolvers<Answer>();
     const slowAnswer = Promise.withResolvers<Answer>();
     const queued = Promise.withResolvers<Answer>();
     answers = [
       runs('df -h /'),
-      deletion.promise,
+      runs('rm -rf /var/log/old'),
       {
         calls: [
           {
@@ -189,17 +188,9 @@ test.describe('over a terminal', () => {
       queued.promise,
     ];
     await ask(page, 'Why is the disk full?');
-    const next = 'Then clean up, but keep the logs of this week';
-    const typing = composer(page).pressSequentially(next, { delay: 50 });
-    await expect(composer(page)).toHaveValue(/^Then/);
-    deletion.resolve(runs('rm -rf /var/log/old'));
-    await typing;
     const approval = page.getByRole('dialog', { name: 'Run terminal command' });
     await expect(approval).toContainText('rm -rf /var/log/old');
     await expect(approval).toContainText('Lab');
-    // The question lies in front of it.
-    const behind = page.getByRole('textbox', { name: 'AI chat input', includeHidden: true });
-    await expect(behind).toHaveValue(next);
     await page.waitForTimeout(600);
     await approval.getByRole('button', { name: 'Deny execution' }).click();
     const none = page.getByRole('radio', { name: 'None' });

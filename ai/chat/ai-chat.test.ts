@@ -25,6 +25,12 @@ import { collectPendingApprovals, getAIChatTitle, openApproval } from './chat-st
 import type { AIChatMessage } from './timeline/chat-message.ts';
 import { joinAnswers } from './timeline/join-answers.ts';
 
+const user = vi.hoisted(() => ({ isTyping: false }));
+vi.mock('#ui/controls/steady-input.ts', async (original) => ({
+  ...(await original<object>()),
+  isTyping: () => user.isTyping,
+}));
+
 describe.runIf(labWorksHere)('a chat', () => {
   let lab: LabSessions;
   let service: ModelService;
@@ -338,6 +344,19 @@ describe.runIf(labWorksHere)('a chat', () => {
     await until(({ busy }) => !busy);
     expect(chat.get()).toMatchObject({ queue: [], draft: { text: 'Second\nThird\nhalf written' } });
     expect(words()).toEqual(['Asked']);
+  });
+
+  test('shows at once that it waits for an approval, but asks nobody who is writing', async () => {
+    user.isTyping = true;
+    answers = [runs('touch /tmp/a')];
+    await ask('Do it');
+    await until((state) => collectPendingApprovals(state).length);
+    await setTimeout(300);
+    expect(chat.get().approvalId).toBeFalsy();
+    user.isTyping = false;
+    await until(({ approvalId }) => approvalId);
+    await chat.decide(openApproval(chat.get()) as ToolExecution, false);
+    await idle();
   });
 
   test('takes another agent when the settings have changed, and no other time', async () => {

@@ -50,7 +50,7 @@ export async function startUpdateService(folder: string): Promise<UpdateService>
       }),
     });
     if (service.breakAfter === null) return response.end(rest);
-    response.write(rest.subarray(0, service.breakAfter), () => setTimeout(() => response.destroy(), 100));
+    response.write(rest.subarray(0, service.breakAfter), () => setTimeout(() => response.destroy(), 1000));
     service.breakAfter = null;
     return response;
   });

@@ -51,7 +51,8 @@ beforeEach(() => {
 });
 
 const publish = (change: object) => Object.assign(service.manifest, change);
-const packages = () => readdirSync(fileURLToPath(`${platform().files.cacheDirectory}/velmora-updates`));
+const downloads = () => fileURLToPath(`${platform().files.cacheDirectory}/velmora-updates`);
+const packages = () => readdirSync(downloads());
 const findRelease = async () => (await checkAndroidUpdate('stable')) as AndroidRelease;
 
 test('a manifest is believed only as far as it is sound, ours and newer', async () => {
@@ -81,6 +82,7 @@ test('a manifest is believed only as far as it is sound, ours and newer', async 
 
 test('a download that broke off goes on, and the package reaches the installer once that is allowed', async () => {
   const release = await findRelease();
+  rmSync(downloads(), { recursive: true, force: true });
   service.breakAfter = 200;
   await expect(prepareAndroidUpdate(release)).rejects.toThrow();
   expect(packages()).toEqual(['Velmora-2.4.0-240.apk']);

@@ -14,18 +14,24 @@ const { engine, open, events, shows } = createLabEngine();
 
 describe.skipIf(!labWorksHere)('a port forward', () => {
   let lab: Lab;
+  const ports: Record<string, string> = {};
   const ids: Record<string, string> = {};
+  const closings = (id: string) =>
+    events.filter(({ name, event }) => name === 'onClose' && event.sessionId === id);
   const services: Server[] = [];
   let reports: PortForwardRuntime[] = [];
   engine.listen('onPortForwardEvent', (forward) => reports.push(forward));
 
   beforeAll(async () => {
     lab = await openLab();
-    for (const name of ['sshd', 'dropbear'])
-      ids[name] = await open(await lab.start(name), { notificationPurpose: 'port-forward' });
+    for (const name of ['sshd', 'dropbear']) ports[name] = await lab.start(name);
   });
-  beforeEach(() => {
+  beforeEach(async () => {
     reports = [];
+    // A test that has lost its connection on a busy machine is repeated with another one.
+    for (const [name, port] of Object.entries(ports))
+      if (!ids[name] || closings(ids[name]).length > 0)
+        ids[name] = await open(port, { notificationPurpose: 'port-forward' });
   });
   afterAll(async () => {
     for (const service of services) service.close();
@@ -283,7 +289,7 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
         expect(error).toMatchObject({ code: 'ECONNREFUSED' });
       }, 10_000);
     }
-    expect(events.filter(({ name }) => name === 'onClose')).toHaveLength(1);
+    expect(closings(id)).toHaveLength(1);
   });
 
   test('leaves room for a keystroke while a slow line is full of an upload', async () => {

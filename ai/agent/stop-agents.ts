@@ -10,7 +10,7 @@ export async function stopAgents(): Promise<void> {
 
 /** Resolves when it is at rest: then nothing that it ran for the user goes on, where its server could be reached. */
 export async function stopAgent(id: string): Promise<void> {
-  await stop(id).catch(() => {});
+  await stop(id);
   const isAtWork = ({ aiSessionId, busy }: LiveAgentSession) => busy && aiSessionId === id;
   while ((await aiClient.list()).some(isAtWork)) await new Promise((resolve) => setTimeout(resolve, 50));
 }

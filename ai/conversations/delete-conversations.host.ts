@@ -1,5 +1,6 @@
 import { aiClient } from '#ai/agent/ai-client.ts';
 import { stopAgent } from '#ai/agent/stop-agents.ts';
+import { reportError } from '#core/errors/report-error.ts';
 import { listAIConversations, removeAIConversations } from './conversation-store.host.ts';
 
 export async function deleteAIConversation(id: string): Promise<void> {
@@ -25,7 +26,7 @@ async function endAgents(isConcerned: (conversationId: string | undefined) => bo
   const concerned = sessions.filter(({ conversationId }) => isConcerned(conversationId));
   await Promise.all(
     concerned.map(async ({ aiSessionId, busy }) => {
-      if (busy) await stopAgent(aiSessionId);
+      if (busy) await stopAgent(aiSessionId).catch(reportError);
       await aiClient.close(aiSessionId);
     }),
   );

@@ -104,7 +104,8 @@ export class History {
     for (const field of library.keys()) this.kept.add(recordOf(field));
     // What an early client doesn't know stays here until somebody else's snapshot comes, and is given up all the same.
     const kindsInCloud = new Set([...(seen.at(-1)?.keys() ?? [])].map(kindOf));
-    for (const [field, text] of library) if (!kindsInCloud.has(kindOf(field))) this.givenUp.add(text);
+    for (const [field, text] of since === 0 ? library : [])
+      if (!kindsInCloud.has(kindOf(field))) this.givenUp.add(text);
     // Where the cloud stays as it is, others may know that the text was given up long ago.
     const isOld = (text: string) => since === 0 && this.givenUp.has(text);
     const decided = [...library].filter(

@@ -7,9 +7,9 @@ import type { Session } from '#modules/velmora-ssh/session.ts';
 const pause = { prompt: 100, line: 1000 };
 const longestWait = 3000;
 
-/** What a terminal tells a program about itself. Some shells wait for it before they greet. */
+/** What a terminal tells a program about itself: some shells wait for it before they greet. And Ctrl+C, which ends one that hangs. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences begin with one
-const isReply = /^\x1b(?:[P\]]|\[[?>]?[\d;]*[cnRty])/;
+const isForStart = /^(?:\x03|\x1b(?:[P\]]|\[[?>]?[\d;]*[cnRty]))/;
 
 /**
  * Types a command once the shell has greeted and fallen silent: a shell that still starts would show it twice. While a
@@ -22,8 +22,7 @@ export function typeStartupCommand(
   events: EventChannels<SessionEvents>,
 ): void {
   const { id, terminal, write } = session;
-  /** Null: the command is typed. */
-  let ahead: string | null = '';
+  let ahead = '';
   let latest = performance.now() + longestWait;
   let timer = setTimeout(type, longestWait);
   let line = '';
@@ -40,13 +39,13 @@ export function typeStartupCommand(
     timer = setTimeout(type, Math.min(line ? pause.prompt : pause.line, latest - performance.now()));
   });
   session.write = (text) => {
-    if (ahead === null || asksForPassword(line) || isReply.test(text)) return write(text);
+    if (asksForPassword(line) || isForStart.test(text)) return write(text);
     ahead += text;
   };
   function type() {
     unlisten();
+    session.write = write;
     terminal.writeToShell(`${command}\n`);
     if (ahead) void write(ahead);
-    ahead = null;
   }
 }

@@ -13,8 +13,6 @@ export default defineConfig({
   timeout: 600_000,
   expect: { timeout: 120_000 },
   forbidOnly: Boolean(process.env.CI),
-  // A server that was slow once is no fault of a change; what fails twice is.
-  retries: process.env.CI ? 2 : 0,
   use: {
     actionTimeout: 120_000,
     // Each click would wait until nothing slides any more. Tests of motion ask for it.

@@ -8,7 +8,6 @@ export default defineConfig({
     // The browser's tests have the other half.
     maxWorkers: '50%',
     setupFiles: ['lab/patient-waits.ts', 'lab/unexpected-errors.ts'],
-    retry: process.env.CI ? 1 : 0,
     // Only what never comes is a fault: the machine may be busy.
     testTimeout: 300_000,
     hookTimeout: 300_000,

@@ -66,8 +66,12 @@ test('a new host that was saved as its page went away is no unsaved one in the n
   page,
   app,
 }) => {
-  let isHeard = true;
+  let silence = () => {};
   await page.routeWebSocket(/./, (socket) => {
+    let isHeard = true;
+    silence = () => {
+      isHeard = false;
+    };
     const host = socket.connectToServer();
     host.onMessage((message) => {
       if (isHeard) socket.send(message);
@@ -77,12 +81,11 @@ test('a new host that was saved as its page went away is no unsaved one in the n
   await addHost(page);
   await field(page, 'Host').fill('web.example.com');
   await page.waitForTimeout(500);
-  isHeard = false;
+  silence();
   await button(page, 'Save').click();
   const database = new DatabaseSync(join(app.dataFolder, 'velmora-v1.db'), { timeout: 5000 });
   await expect.poll(() => database.prepare('SELECT name FROM hosts').all()).toHaveLength(1);
   database.close();
-  isHeard = true;
   await page.reload();
   await expect(field(page, 'Port')).toHaveValue('22');
   await page.waitForTimeout(500);

@@ -39,7 +39,7 @@ let instance: LabInstance;
 /** What the instance says, by method and path. */
 let answers: { [Request in keyof BastionAnswers]?: unknown };
 /** What the user does on a page that the app opens: the parameters of the way back, or null to close it. */
-let visit: (page: URL) => Record<string, string> | null | 'stay';
+let visit: (page: URL) => Record<string, string> | null | 'stay' | Promise<Record<string, string>>;
 
 const answer: RequestListener = ({ method, url = '' }, response) => {
   const request = `${method} ${url.replace('/bastion', '').replace(/\?.*/, '')}` as keyof BastionAnswers;
@@ -65,9 +65,9 @@ beforeAll(async () => {
   process.env.VELMORA_KEYRING = '0';
   folder = await mkdtemp(join(tmpdir(), 'velmora-bastion-'));
   core = await createHostCore({ dataFolder: join(folder, 'data'), downloadsFolder: folder });
-  const open = (address: string, done: AbortSignal) => {
-    const parameters = visit(new URL(address));
-    if (!parameters) return Promise.resolve();
+  const open = async (address: string, done: AbortSignal) => {
+    const parameters = await visit(new URL(address));
+    if (!parameters) return;
     if (parameters === 'stay') return new Promise<void>(() => {});
     const back = core.signInBrowser.returnAddress('zorvane-authorize');
     core.signInBrowser.takeReturn(new URL(`${back}?${new URLSearchParams(parameters)}`));
@@ -178,18 +178,21 @@ describe('an access that wants approval', () => {
 
   test('is approved on one page of the instance for all that come together, and one left open holds up nobody else', async () => {
     const pages: string[] = [];
-    visit = ({ href }) => {
+    const asked = vi.fn();
+    const connectAsked = async () =>
+      buildZorvaneSSHConnection('p', await shop(), initialTerminalSize, { ...attended, onAsked: asked });
+    visit = async ({ href }) => {
       pages.push(href);
+      await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(2));
       return { state: stateOf(), status: 'success' };
     };
-    await Promise.all([connect(), connect()]);
+    await Promise.all([connectAsked(), connectAsked()]);
     const page = new URL('/approve', instance.access.baseUrl).href;
     expect(pages).toEqual([page]);
 
     visit = () => 'stay';
-    const asked = vi.fn();
-    void buildZorvaneSSHConnection('p', await shop(), initialTerminalSize, { ...attended, onAsked: asked });
-    await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+    void connectAsked();
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(3));
     vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
     visit = () => ({ state: stateOf(), status: 'success' });
     await connect();

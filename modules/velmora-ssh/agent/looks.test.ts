@@ -66,8 +66,8 @@ describe.runIf(labWorksHere)('a look', () => {
       'cat missing.txt 2>/dev/null || echo none': 'none\n',
       'readlink /proc/$PPID/exe': expect.stringContaining('/perl'),
       // What needs a service goes by the arguments that it has really got, and runs outside.
-      'for a in 1 2; do x=$(hostname); echo "$x $a"; done; seq 2 | xargs uptime; echo $?':
-        expect.stringMatching(/^lab 1\nlab 2\n(.*\n)*123\n$/),
+      'for a in 1 2; do x=$(hostname); echo "$x $a"; done; seq 2 | xargs uptime 2>/dev/null; echo $?':
+        'lab 1\nlab 2\n123\n',
       'cat /var/log/closed': expect.stringContaining('Permission denied'),
       'echo "== $(hostname) =="; df -h | head -1 | cut -c1-10': '== lab ==\nFilesystem\n',
       'top -bn1 | grep -c PID; [ "${SSH_CONNECTION% * *}" = "${SSH_CLIENT% *}" ] && tail ~/.pm2/logs/web.log':

@@ -288,7 +288,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     await until(({ messages }) => messages.at(-1)?.streaming);
     await chat.cancel();
     await idle();
-    expect(service.requests.at(-1)?.aborted).toBe(true);
+    await vi.waitFor(() => expect(service.requests.at(-1)?.aborted).toBe(true));
 
     // The earlier conversation is still being kept when both are there.
     const requests = service.requests.length;

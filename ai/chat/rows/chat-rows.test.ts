@@ -70,6 +70,12 @@ test.each<[string, AIChatMessage[], boolean, string[]]>([
     ['q', 'completed(r)', 'a', 'l'],
   ],
   [
+    'also when its question was changed',
+    [left(true), user('q'), answer('a'), left(true), user('p'), answer('b')],
+    false,
+    ['l', 'q', 'a', 'l', 'p', 'b'],
+  ],
+  [
     'and was ended later',
     [user('q'), run('r'), left(false), answer('a')],
     false,

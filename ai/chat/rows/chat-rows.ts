@@ -73,7 +73,7 @@ function rowsOfTurn(turn: string, items: readonly AIChatMessage[], busy: boolean
     preview: items.at(-1) === answer ? '' : previewOf(items.at(-1)),
   };
   return [
-    ...(done.length || !answer ? [process] : []),
+    ...(done.length || !(answer || left.length) ? [process] : []),
     ...errors,
     ...(answer ? [withoutReasoning(answer)] : []),
     ...left,
@@ -112,7 +112,8 @@ function processStatus(items: readonly AIChatMessage[], busy: boolean): AIProces
   // What was left running may have been ended after the turn.
   if (items.some(({ execution: run }) => run?.state === 'cancelled' && run.result?.isRunning === undefined))
     return 'stopped';
-  if (last?.finalAnswer) return 'completed';
+  // Behind it may stand what still runs of a later question that was changed.
+  if (items.some(({ finalAnswer }) => finalAnswer)) return 'completed';
   if (state === 'rejected' && !busy) return 'stopped';
   if (!busy) return state === 'failed' || state === 'timed_out' ? 'failed' : 'stopped';
   if (state === 'awaiting_answer') return 'question';

@@ -134,15 +134,21 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     await expect.poll(() => chat.executions()[0], { ...patient, timeout: 30_000 }).toMatchObject(ended);
   });
 
-  test('can be ended long after the answer', async () => {
+  test('can be ended long after the answer, also when the question was changed', async () => {
     const port = await lab.start('sshd.d');
     const answers = [runs('touch begun; echo one; sleep 4715')];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'I follow it.' });
     onTestFinished(() => agent.close());
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { settings });
-    const conversation = await chat.say('Follow it');
+    const { id: conversationId, messages } = await chat.say('Follow it');
     const { executionId = '' } = chat.executions()[0] ?? {};
     expect(chat.executions()[0]?.result).toMatchObject({ isRunning: true });
+    const edit = { text: 'Follow it well', model: 'model-1', clientMessageId: 'edit' };
+    const messageId = messages[0]?.id ?? '';
+    await chat.send({ type: 'retry_from_message', conversationId, messageId, ...edit });
+    await expect.poll(() => chat.events.at(-1)?.type, patient).toBe('idle');
+    expect(agent.service.requests.at(-1)?.text).toContain('It still runs.');
+    const { conversation } = await chat.state();
 
     const later = await agent.start({ terminal: await agent.openTerminal(port) }, { settings, conversation });
     await later.send({ type: 'end_run', executionId });

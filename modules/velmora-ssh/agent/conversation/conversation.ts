@@ -31,7 +31,7 @@ export interface Conversation {
   leftRuns(): ToolExecution[];
   findRun(executionId: string): ToolExecution | undefined;
   addError(content: string): void;
-  /** Drops this message and all after it. */
+  /** Drops this message and all after it, but no command that still runs: only from here can it be ended. */
   cutBefore(message: MessageRecord): void;
   /** After an answer; the service doesn't always tell. */
   countUsage(usage: ModelUsage | undefined, fixed: FixedTokens): void;
@@ -62,6 +62,8 @@ export function createConversation(record: AIConversation): Conversation {
   };
   const runs = () =>
     messages.flatMap((message) => (message.role === 'tool' ? (message.toolExecution ?? []) : []));
+  const isLeft = ({ name, result }: ToolExecution) =>
+    name === 'terminal_execute' && result?.isRunning === true;
   const setContext = (total: number, fixed: FixedTokens, estimated: boolean): ContextUsage => {
     context = total;
     return {
@@ -103,7 +105,7 @@ export function createConversation(record: AIConversation): Conversation {
     breakOffAnswer(message) {
       if (!message.content?.trim()) remove(message);
     },
-    leftRuns: () => runs().filter(({ name, result }) => result?.isRunning && name === 'terminal_execute'),
+    leftRuns: () => runs().filter(isLeft),
     findRun: (executionId) => runs().findLast((run) => run.executionId === executionId),
     putRun(execution) {
       const known = messages.findLast(({ id }) => id === execution.executionId);
@@ -129,10 +131,13 @@ export function createConversation(record: AIConversation): Conversation {
       add({ id: randomUUID(), role: 'error', createdAt: Date.now(), content });
     },
     cutBefore(message) {
-      messages.length = messages.indexOf(message);
+      const dropped = messages.splice(messages.indexOf(message));
       record.updatedAt = Date.now();
       const folded = record.compaction?.compactedThroughMessageId;
       if (folded && !messages.some(({ id }) => id === folded)) delete record.compaction;
+      messages.push(
+        ...dropped.filter((one) => one.role === 'tool' && one.toolExecution && isLeft(one.toolExecution)),
+      );
     },
     countUsage(usage, fixed) {
       const total = usageSoFar();

@@ -152,6 +152,7 @@ test.each([
   'ldap_bind($c, $name, "horses")',
   `APP_KEY: base64:${random}`,
   'curl https://hooks.slack.com/services/T0/B0/x1',
+  ...['kind: Secret\ndata:\n  db: aG9yc2Vz', '{"kind":"Secret","data":{"db":"aG9yc2Vz"}}'],
 ])('a project with "%s" is closed', (text) => expect(text).toMatch(new RegExp(secretText, 'm')));
 
 test('a project that names passwords and holds none is open', () => {

@@ -140,6 +140,8 @@ export const secretText = [
   String.raw`(?i:(?:(?<!gpg_)key(?:_base)?|private|token|salt)s?(?:["'\])]{0,3}\s{0,60}(?:=>?|:)\s{0,60}|["'],\s{0,60})(?!${noValue})["']?(?:base64:)?[\w+/=-]{16})`,
   // A long word with digits among its letters, but no number of a version, an image or a key that anybody may see
   String.raw`(?<!I[dD]": )(?<!hash": )["'](?!/|GPG_|\w*SHA)(?=(?:[^\d"']*\d){4})(?=[^"']*[A-Za-z])[\w+/=]{24,}["']`,
+  // Kubernetes keeps any value in one, under any name.
+  String.raw`\bkind["']?:\s{0,9}["']?Secret\b`,
   String.raw`://(?!git@)[^/\s]*@|PRIVATE KEY|[ \t](?=(?:[A-Za-z]*\d){4})(?=\w*[a-z])(?=\w*[A-Z])\w{32,99}$|Static key|(?:^|,)environment="|(?i:authorization[:,\s"']{1,4}(?:basic|token) \w{6}|bearer (?=\S*\d)[\w.~+/-]{12})`,
   // The others take too long for a whole project.
   String.raw`\b(?=\w)(?:${placesOfSecrets.filter((place) => place.startsWith('\\b')).join('|')})["']?(?!${noValue})[^\s"',;]{4}`,

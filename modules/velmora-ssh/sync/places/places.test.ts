@@ -158,22 +158,28 @@ test('S3 is signed by the clock of the service where the own one is wrong', asyn
   server.close();
 });
 
-test.skipIf(!labWorksHere)('no server that hides the folder is taken for an empty one', async () => {
-  const [ftp, sftp] = [await places.open('ftp', 'hidden'), await places.open('sftp', 'hidden')];
-  const attempts: [EngineSyncConfig, RegExp][] = [
-    [{ ...ftp, ftp: { ...ftp.ftp, password: 'SECRET' } }, /refused the user name or password/],
-    [{ ...ftp, ftp: { ...ftp.ftp, dir: '/root/secret' } }, /does not open the sync folder/],
-    [{ ...ftp, ftp: { ...ftp.ftp, port: 1 } }, /ECONNREFUSED/],
-    [{ ...sftp, sftp: { ...sftp.sftp, password: 'SECRET' } }, /SSH authentication failed/],
-    [{ ...sftp, sftp: { ...sftp.sftp, dir: '/root/secret' } }, /permission denied/],
-    [{ ...sftp, sftp: { ...sftp.sftp, port: 1 } }, /ECONNREFUSED/],
-  ] as [EngineSyncConfig, RegExp][];
-  for (const [config, reason] of attempts) {
-    const place = open(config);
-    await expect(place.read('sync.dat')).rejects.toThrow(reason);
-    place.close();
-  }
-});
+test.skipIf(!labWorksHere)(
+  'no server that hides the folder is taken for an empty one, and a refused change is called so',
+  async () => {
+    const [ftp, sftp] = [await places.open('ftp', 'hidden'), await places.open('sftp', 'hidden')];
+    const attempts: [EngineSyncConfig, RegExp][] = [
+      [{ ...ftp, ftp: { ...ftp.ftp, password: 'SECRET' } }, /refused the user name or password/],
+      [{ ...ftp, ftp: { ...ftp.ftp, dir: '/root/secret' } }, /does not open the sync folder/],
+      [{ ...ftp, ftp: { ...ftp.ftp, port: 1 } }, /ECONNREFUSED/],
+      [{ ...sftp, sftp: { ...sftp.sftp, password: 'SECRET' } }, /SSH authentication failed/],
+      [{ ...sftp, sftp: { ...sftp.sftp, dir: '/root/secret' } }, /permission denied/],
+      [{ ...sftp, sftp: { ...sftp.sftp, port: 1 } }, /ECONNREFUSED/],
+    ] as [EngineSyncConfig, RegExp][];
+    for (const [config, reason] of attempts) {
+      const place = open(config);
+      await expect(place.read('sync.dat')).rejects.toThrow(reason);
+      place.close();
+    }
+    const readOnly = open({ ...sftp, sftp: { ...sftp.sftp, dir: '/usr' } } as EngineSyncConfig);
+    await expect(readOnly.replaceData(Buffer.from('one'), null)).rejects.toThrow(/permission denied/);
+    readOnly.close();
+  },
+);
 
 test.skipIf(!labWorksHere)('the preset folder works for whoever may make none beside "/home"', async () => {
   const calls = createTransportCalls({ serverKeys: createServerKeys(folder), locate });

@@ -147,8 +147,12 @@ async function readWhole(file: OpenFile, largest: number): Promise<Buffer> {
 }
 
 async function writeWhole(sftp: SFTPClient, path: string, content: Buffer): Promise<true> {
-  // One that broke off has left its part behind.
-  const file = await sftp.open(path, 'create').catch(() => sftp.open(path, 'overwrite'));
+  const file = await sftp.open(path, 'create').catch((refusal) =>
+    // One that broke off has left its part behind. Where there is none, only the first answer tells the reason.
+    sftp.open(path, 'overwrite').catch(() => {
+      throw refusal;
+    }),
+  );
   try {
     for (let at = 0; at < content.length; at += partLength) {
       await file.write(at, content.subarray(at, at + partLength));

@@ -118,7 +118,7 @@ describe.runIf(labWorksHere)('a text file on a server', () => {
     mountSmallDisk(lab.lab, 'full');
     const file = await open('full/old');
     await expect(file.save('x'.repeat(3_000_000), never)).rejects.toThrow(
-      /^Not saved\. The file on the server still has its old content\.\n.*storage/i,
+      /^Not saved\. Nothing has changed on the server\.\n.*storage/i,
     );
     expect((await open('full/old')).text).toBe('old');
     await expect(file.save('x'.repeat(8_388_609), never)).rejects.toThrow('writeLimit');

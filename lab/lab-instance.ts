@@ -23,6 +23,8 @@ export interface LabInstance {
   account: { username?: string; email?: string };
   /** Breaks the tunnels that are open. */
   cutTunnels(): void;
+  /** Forgets the app until its user signs in again. */
+  signOut(): void;
   close(): void;
 }
 
@@ -48,7 +50,9 @@ export async function startLabInstance({
   const requests: LabInstance['requests'] = [];
   const sockets = new Set<Socket>();
   const tunnels = new Set<Socket>();
+  let isSignedIn = true;
   const knows = ({ headers }: http.IncomingMessage) =>
+    isSignedIn &&
     [headers['x-zorvane-token'], headers.authorization?.replace('Bearer ', '')].includes(instanceToken);
 
   const listener: http.RequestListener = async (request, response) => {
@@ -56,8 +60,10 @@ export async function startLabInstance({
     let body = '';
     for await (const chunk of request) body += chunk;
     requests.push({ method, path, headers, body });
-    if (path.startsWith(`${folder}/api/oauth/authorize?`)) approve(path, response);
-    else if (!knows(request)) response.writeHead(401).end();
+    if (path.startsWith(`${folder}/api/oauth/authorize?`)) {
+      isSignedIn = true;
+      approve(path, response);
+    } else if (!knows(request)) response.writeHead(401).end();
     else if (path === `${folder}/api/account/info`) response.end(JSON.stringify(instance.account));
     else if (path === `${folder}/api/account/ssh-keys`) response.end('{"fingerprint":"SHA256:lab"}');
     else if (path === `${folder}/api/portal/one-time-logins`) response.end(JSON.stringify(instance.login));
@@ -108,6 +114,9 @@ export async function startLabInstance({
     account: { username: 'ada', email: 'ada@example.org' },
     cutTunnels() {
       for (const socket of tunnels) socket.destroy();
+    },
+    signOut() {
+      isSignedIn = false;
     },
     close() {
       server.close();

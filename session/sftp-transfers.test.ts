@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import { startCuttingProxy } from '#lab/cutting-proxy.ts';
+import { signalAll } from '#lab/inside-lab.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { platform } from '#platform/platform.ts';
@@ -60,12 +61,14 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     ...changes,
   });
 
-  /** As the page does. */
-  async function read(name: string, content: Uint8Array | string = 'text'): Promise<void> {
-    const transfer = list().find((each) => each.name === name && each.status === 'reading');
-    if (!transfer) throw new Error(`${name} isn't wanted.`);
-    await platform().files.writePiece(transfer.localPath, 0, Buffer.from(content));
-    manager.tellRead(transfer.id, content.length, content.length);
+  /** As the page does. They go once all are there: a slow disk must not let the first one arrive alone. */
+  async function read(names: string[], content: Uint8Array | string = 'text'): Promise<void> {
+    const wanted = names.map((name) => {
+      const transfer = list().find((each) => each.name === name && each.status === 'reading');
+      return transfer ?? expect.fail(`${name} isn't wanted.`);
+    });
+    for (const { localPath } of wanted) await platform().files.writePiece(localPath, 0, Buffer.from(content));
+    for (const { id } of wanted) manager.tellRead(id, content.length, content.length);
   }
 
   async function upload(id: string, names: string[], content?: Uint8Array | string): Promise<void> {
@@ -73,7 +76,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
       id,
       names.map((name) => picked(name)),
     );
-    for (const name of names) await read(name, content);
+    await read(names, content);
   }
   const copies = () => platform().files.list(`${platform().files.cacheDirectory}/picked`);
 
@@ -109,10 +112,11 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     await vi.waitFor(() => expect(list().every(({ transferred }) => transferred > 0)).toBe(true), soon);
     const changed = vi.fn();
     const unlisten = manager.subscribeTransferStore(changed);
-    await new Promise((resolve) => setTimeout(resolve, 1000));
+    const began = performance.now();
+    await vi.waitFor(() => expect(changed.mock.calls.length).toBeGreaterThan(3));
     unlisten();
-    expect(changed.mock.calls.length).toBeGreaterThan(0);
-    expect(changed.mock.calls.length).toBeLessThan(10);
+    // Each alone tells of it ten times a second.
+    expect(changed.mock.calls.length).toBeLessThan(2 + (performance.now() - began) / 50);
   });
 
   test.each(['download', 'upload'] as const)('a lost %s comes to its end', async (direction) => {
@@ -156,8 +160,10 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     const { hostId = '' } = manager.getSession(id) ?? {};
     await upload(id, ['sent', 'behind'], randomBytes(20_000_000));
     await vi.waitFor(() => expect(states()).toEqual(['sent running', 'behind queued']), soon);
+    signalAll(sessions.lab, 'sshd', 'SIGSTOP');
     await sessions.addHost({ id: hostId, password: 'pw-1' });
     way.close();
+    signalAll(sessions.lab, 'sshd', 'SIGCONT');
     await shows('sent failed', 'behind failed');
     expect(list()[0]?.error).toContain('another server');
     expect(manager.getSession(id)).toMatchObject({ closeReason: 'moved' });
@@ -179,11 +185,11 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     await writeFile(join(home, 'b'), 'came meanwhile');
     await chmod(join(home, 'b'), 0o666);
     manager.startSFTPUploads(id, [picked('a'), picked('b', { isNew: true }), picked('c'), picked('d')]);
-    for (const name of ['a', 'b', 'c']) await read(name);
+    await read(['a', 'b', 'c']);
     await shows('a completed', 'b failed', 'c failed', 'd reading');
     expect(await readFile(join(home, 'b'), 'utf8')).toBe('came meanwhile');
     // Also what the page reads for another try.
-    await read('d');
+    await read(['d']);
     await shows('a completed', 'b failed', 'c failed', 'd failed');
     expect(await copies()).toHaveLength(3);
     const failed = list().slice(1);
@@ -211,7 +217,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     manager.releaseSFTPSessionWhenIdle(id);
     manager.tellRead(uploads[0]?.id ?? '', 2, 4);
     expect(states()).toEqual(['a reading', 'b reading', 'c reading']);
-    for (const name of ['a', 'c']) await read(name);
+    await read(['a', 'c']);
     await shows('a completed', 'b reading', 'c queued');
     manager.beginReading([]);
     await shows('a completed', 'b failed', 'c failed');

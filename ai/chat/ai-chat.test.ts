@@ -103,6 +103,8 @@ describe.runIf(labWorksHere)('a chat', () => {
     text: 'I look.',
     calls: [{ name: 'terminal_execute', arguments: { command } }],
   });
+  /** Goes on until it is stopped. */
+  const endless: Answer = { text: 'A long answer', breaks: { after: 2, how: 'stall' } };
   /** What the user sees, without the ids and times that differ between a live message and a stored one. */
   const shown = ({ messages } = chat.get()) =>
     messages.map(({ id: _id, createdAt: _at, ...message }: AIChatMessage) => message);
@@ -178,7 +180,9 @@ describe.runIf(labWorksHere)('a chat', () => {
 
   test('goes on without a page, which finds it in mid-answer and misses nothing', async () => {
     const letters = 'abcdefghijklmnopqrstuvwxyz '.repeat(20).trim();
-    answers = [{ reasoning: 'I think so.', text: letters, delayMs: 15 }, { text: 'Second.' }];
+    const seen = Promise.withResolvers<void>();
+    const holds = { after: 75, until: seen.promise };
+    answers = [{ reasoning: 'I think so.', text: letters, delayMs: 15, holds }, { text: 'Second.' }];
     await ask('Write');
     await ask('Again');
     await until(({ messages }) => (messages.at(-1)?.content.length ?? 0) > 20);
@@ -201,6 +205,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     slowly.mockRestore();
     chat.write({ text: 'Next', mentions: [] });
     expect(chat.get()).toMatchObject({ busy: true, queue: [{ content: 'Again', status: 'queued' }] });
+    seen.resolve();
     await until(({ queue }) => queue.length === 0);
     await idle();
     expect(words()).toEqual(['Write', letters.slice(0, 40), 'Again', 'Second.']);
@@ -217,10 +222,7 @@ describe.runIf(labWorksHere)('a chat', () => {
   });
 
   test('lets questions wait, change and go, and stops a turn', async () => {
-    answers = [
-      { text: 'A long answer', delayMs: 100 },
-      ({ text }) => ({ text: text.includes('changed') ? 'Yes' : 'No' }),
-    ];
+    answers = [endless, ({ text }) => ({ text: text.includes('changed') ? 'Yes' : 'No' })];
     await ask('First');
     await ask('Second');
     await ask('Third');
@@ -257,7 +259,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     expect(history.map(({ preview }) => preview).slice(0, 2)).toEqual(['Another answer', 'Yes']);
 
     // As when the assistant is switched off.
-    answers = [{ text: 'A long answer', delayMs: 100 }];
+    answers = [{ text: 'Never said', breaks: { after: 0, how: 'stall' } }];
     await Promise.all(['Third', 'Fourth', 'Fifth'].map(ask));
     chat.write({ text: 'half written', mentions: [] });
     await stopAgents();
@@ -269,7 +271,7 @@ describe.runIf(labWorksHere)('a chat', () => {
   test('stops what was on its way to the agent, whatever arrived with the stop', async () => {
     const engine = getVelmoraNativeModule();
     const first = Promise.withResolvers<Answer>();
-    answers = [() => first.promise, { text: 'A long answer', delayMs: 100 }];
+    answers = [() => first.promise, endless];
     await ask('First');
     await until(({ messages }) => messages.length === 1);
     // Sent while the agent was at work, it meets it at rest.
@@ -308,13 +310,13 @@ describe.runIf(labWorksHere)('a chat', () => {
     expect(words()).toEqual(['First, again']);
 
     // As when the user comes back to this window from another one.
-    answers = [{ text: 'A long answer', delayMs: 100 }];
+    answers = [endless];
     await ask('Third');
     await until(({ messages }) => messages.at(-1)?.streaming);
     sharedStates.set({ ...sharedStates.get(), ...newBeginning() });
     await chat.cancel();
     await idle();
-    await vi.waitFor(() => expect(service.requests.at(-1)?.aborted).toBe(true), 500);
+    await vi.waitFor(() => expect(service.requests.at(-1)?.aborted).toBe(true));
   });
 
   test('gives back what could not be sent', async () => {
@@ -408,7 +410,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     expect(isRunning()).toBe(false);
     await until(({ messages, busy }) => !busy && messages.length === 0);
 
-    answers = [{ text: 'Much to say', delayMs: 50 }];
+    answers = [endless];
     await ask('Go');
     await until(({ messages }) => messages.at(-1)?.streaming);
     await deleteAIConversation(chat.get().conversationId ?? '');
@@ -421,7 +423,8 @@ describe.runIf(labWorksHere)('a chat', () => {
   test('two terminals of a host never work on one conversation at once', async () => {
     const id = await lab.connect();
     const other = { ...scopeOf(id), hostId: terminal.hostId };
-    answers = [{ text: 'Slow answer here', delayMs: 300 }, { text: 'Other' }];
+    const rest = Promise.withResolvers<void>();
+    answers = [{ text: 'Slow answer here', holds: { after: 2, until: rest.promise } }, { text: 'Other' }];
     await ask('First terminal');
     await until(({ messages }) => messages.at(-1)?.streaming);
     const [first, closeFirst] = [chat, close];
@@ -436,6 +439,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     expect([first.get().busy, ...words()]).toEqual([true, 'Second terminal', 'Other']);
     close();
     [chat, close] = [first, closeFirst];
+    rest.resolve();
     await idle();
     expect(words()).toEqual(['First terminal', 'Slow answer here']);
 

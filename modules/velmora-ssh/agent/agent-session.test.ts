@@ -76,8 +76,9 @@ test('goes back to an earlier message', async () => {
 });
 
 test('is found and taken over by another page, in the middle of its work', async () => {
+  const seen = Promise.withResolvers<void>();
   const agent = await startWith([
-    { text: 'Half', delayMs: 3, ...question },
+    { text: 'Half', holds: { after: 2, until: seen.promise }, ...question },
     { text: 'Whole.' },
     { text: 'Next.', delayMs: 3 },
   ]);
@@ -92,6 +93,7 @@ test('is found and taken over by another page, in the middle of its work', async
   const state = await chat.state();
   expect(state.queuedPrompts).toEqual([{ clientMessageId: 'message-2', text: 'second' }]);
   expect(state.conversation.messages.at(-1)?.id).toBe(state.streamingMessageId);
+  seen.resolve();
 
   // The question waits for whoever comes.
   await chat.seen((event) => JSON.stringify(event).includes('awaiting_answer'));

@@ -1,8 +1,14 @@
-import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { keepConversations } from './keep-conversations.ts';
 
+const sleep = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
+// The tests' clock leaves the original alone.
+vi.mock('node:timers/promises', () => ({ setTimeout: (time: number) => sleep(time) }));
+
 test('a conversation is stored at once, but not each time when much is done in it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const pass = (time: number) => vi.advanceTimersByTimeAsync(time);
   let act = () => {};
   let stored = 0;
   const engine = {
@@ -18,17 +24,19 @@ test('a conversation is stored at once, but not each time when much is done in i
   };
   const kept = keepConversations(engine as never, { open: async () => ({ transaction }) } as never);
   act();
-  await sleep(10);
+  await pass(10);
   act();
-  await sleep(200);
+  await pass(200);
   expect(stored).toBe(2);
   for (let count = 0; count < 100; count++) {
     act();
-    await sleep(15);
+    await pass(15);
   }
   const before = stored;
   expect(before).toBeLessThan(9);
   act();
-  await kept.saveAll();
+  const saving = kept.saveAll();
+  await pass(5000);
+  await saving;
   expect(stored).toBeGreaterThan(before);
 });

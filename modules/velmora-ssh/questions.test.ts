@@ -1,5 +1,5 @@
 import type { AuthContext, KeyboardAuthContext } from 'ssh2';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest';
 import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
 import { askFor, startScriptedServer } from '#lab/scripted-server.ts';
 
@@ -134,6 +134,9 @@ test('the user hears each time that his answer was refused, whatever is asked ne
 test('the time-out stands still while the user thinks, until he cancels or the server hangs up', async () => {
   const server = await startScriptedServer({ judge: askFor([['Your pet? ', 'Tom']]) });
   const knownHostPublicKey = await hostKey(server.port);
+  // Only as much time passes as the test says.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
   const connect = () => engine.connect(labHost(server.port, { knownHostPublicKey, timeoutSec: 2 }));
   const challenge = () =>
     new Promise<string>((resolve) => {
@@ -146,7 +149,7 @@ test('the time-out stands still while the user thinks, until he cancels or the s
   let asked = challenge();
   let connecting = connect();
   const first = await asked;
-  await new Promise((resolve) => setTimeout(resolve, 2500));
+  await vi.advanceTimersByTimeAsync(60_000);
   await expect(engine.respondToChallenge(first, ['one', 'too many'])).rejects.toThrow();
   await engine.respondToChallenge(first, ['Tom']);
   expect((await connecting).ok).toBe(true);
@@ -186,10 +189,19 @@ test.each([
   ['with a link gives the time to open it', 'Log in at https://example.org/a1', 'connected'],
   ['leaves the time-out as it is', 'Authorised users only.', 'ETIMEDOUT'],
 ])('a banner %s', async (_, banner, outcome) => {
-  const acceptLate = (login: AuthContext) => setTimeout(() => login.accept(), 2500);
-  const server = await startScriptedServer({ judge: acceptLate, banner: `\x1b[1;31m${banner}\x1b[0m` });
+  const login = Promise.withResolvers<AuthContext>();
+  const server = await startScriptedServer({ judge: login.resolve, banner: `\x1b[1;31m${banner}\x1b[0m` });
   const knownHostPublicKey = await hostKey(server.port);
-  const result = await engine.connect(labHost(server.port, { knownHostPublicKey, timeoutSec: 2 }));
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const shown = new Promise<void>((resolve) => {
+    onTestFinished(engine.listen('onChallenge', () => resolve()));
+  });
+  const connecting = engine.connect(labHost(server.port, { knownHostPublicKey, timeoutSec: 2 }));
+  await shown;
+  await vi.advanceTimersByTimeAsync(2500);
+  (await login.promise).accept();
+  const result = await connecting;
   expect(result.ok ? 'connected' : result.error.code).toBe(outcome);
   const { port } = server;
   const payload = {

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { rmSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { outputCredit, type SessionClosed } from '#contract/ssh/session.ts';
@@ -137,14 +138,12 @@ describe.skipIf(!labWorksHere)('a session', () => {
     const id = await open(ports[server] as string, { sshKeepAlive: true });
     await shows(id, /\$ $/);
     await end(id);
-    // The keep-alive's time passes quickly; answers take some of the real one.
-    for (let i = 0; i < 5; i++) {
-      await new Promise((resolve) => setTimeout(resolve, 100));
-      await vi.advanceTimersByTimeAsync(5000);
-    }
+    // Only the keep-alive notices a server that hangs.
+    if (server === 'sshd.b') await vi.advanceTimersByTimeAsync(25_000);
+    expect(await closed(id)).toMatchObject({ closeReason, data: expect.stringMatching(text) });
+    await vi.advanceTimersByTimeAsync(25_000);
     vi.useRealTimers();
 
-    expect(await closed(id)).toMatchObject({ closeReason, data: expect.stringMatching(text) });
     const own = events.filter(({ event }) => 'sessionId' in event && event.sessionId === id);
     expect(own.map(({ name }) => name).lastIndexOf('onClose')).toBe(own.length - 1);
     expect(own.filter(({ name }) => name === 'onClose')).toHaveLength(1);
@@ -189,7 +188,9 @@ describe.skipIf(!labWorksHere)('while nobody draws', () => {
     const flooded = await lazy.open(port);
     const other = await lazy.open(port);
     await lazy.shows(other, /\$ $/);
-    await lazy.engine.write(flooded, 'yes 0123456789\n');
+    // The number tells it from those of other tests.
+    const flood = `yes 0123456789 ${process.pid}`;
+    await lazy.engine.write(flooded, `${flood}\n`);
     await vi.waitFor(() => expect(lazy.output(flooded)).toHaveLength(outputCredit), 10_000);
 
     const sent = performance.now();
@@ -199,7 +200,7 @@ describe.skipIf(!labWorksHere)('while nobody draws', () => {
     expect(lazy.output(flooded)).toHaveLength(outputCredit);
 
     await lazy.engine.write(flooded, '\x03');
-    await new Promise((resolve) => setTimeout(resolve, 200));
+    await expect.poll(() => spawnSync('pgrep', ['-fx', flood]).status).toBe(1);
     lazy.engine.listen('onData', ({ sessionId, data }) =>
       lazy.engine.acknowledgeOutput(sessionId, data.length),
     );

@@ -7,7 +7,7 @@ import { createLabEngine, labHost } from '#lab/lab-engine.ts';
 import { openConnection } from './connection/connection.ts';
 import { runScript } from './run-script.ts';
 
-const { engine, hostKey, open } = createLabEngine();
+const { engine, hostKey, open, shows } = createLabEngine();
 
 describe.skipIf(!labWorksHere)("the server's tools", () => {
   let lab: Lab;
@@ -33,6 +33,8 @@ describe.skipIf(!labWorksHere)("the server's tools", () => {
 
   async function answers() {
     const id = await open(port);
+    // Before, the process of the terminal is not yet a shell.
+    await shows(id, /Welcome/);
     const [tmux, processes, systemd, docker] = await Promise.all([
       engine.listTmuxSessions(id),
       engine.getProcessOverview(id, 'cpu', 'desc'),

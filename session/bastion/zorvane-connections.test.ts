@@ -170,7 +170,9 @@ test('the tree holds SSH assets and the folders around them', async () => {
 describe('an access that wants approval', () => {
   const start = 'POST /api/portal/access-authorizations';
   const connect = async () => buildZorvaneSSHConnection('p', await shop(), initialTerminalSize, attended);
-  const stateOf = () => JSON.parse(instance.requests.at(-1)?.body ?? '').state as string;
+  /** Others may ask the instance meanwhile, but send it nothing. */
+  const stateOf = () =>
+    JSON.parse(instance.requests.findLast(({ body }) => body)?.body ?? '').state as string;
   beforeEach(() => {
     answers['GET /api/portal/access-authorizations/status'] = { required: true };
     answers[start] = { authorizeUrl: '/approve' };

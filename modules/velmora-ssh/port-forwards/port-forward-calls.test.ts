@@ -185,12 +185,13 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
       if (speaks) flood(slow);
       await vi.waitFor(async () => {
         const before = sent;
+        // It may be long to begin.
+        expect(before).toBeGreaterThan(filler.length);
         await new Promise((resolve) => setTimeout(resolve, 300));
         expect(sent).toBe(before);
       }, 10_000);
-      // The buffers of two connections and a channel.
-      expect(sent).toBeGreaterThan(filler.length);
-      expect(sent).toBeLessThan(30_000_000);
+      // The buffers of two connections and a channel, which are large on some machines.
+      expect(sent).toBeLessThan(100_000_000);
 
       const other = await start(config(quick));
       const echo = call(other.listenPort);

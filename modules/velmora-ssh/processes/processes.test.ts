@@ -62,8 +62,12 @@ describe.skipIf(!labWorksHere)('processes', () => {
       processes.map(({ memoryBytes }) => memoryBytes).sort((a, b) => a - b),
     );
     const first = processes.find(({ pid }) => pid === 1) as ProcessSummary;
-    const { descendantCount } = await engine.getProcessDetail(id, 1, first.identity);
-    expect(descendantCount).toBe(total - 1);
+    // Those of the last look may still be ending.
+    await eventually(async () => {
+      const { total } = await overview();
+      const { descendantCount } = await engine.getProcessDetail(id, 1, first.identity);
+      expect(descendantCount).toBe(total - 1);
+    });
   });
 
   test('know their age in a container whose clock began later than theirs', async () => {

@@ -17,7 +17,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { insideOf, mountSmallDisk } from '#lab/inside-lab.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
@@ -312,7 +312,8 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
       const isOurs = /^\d+$/.test(pid) && read(`/proc/${pid}/ns/mnt`) === place;
       if (isOurs && read(`/proc/${pid}/exe`).endsWith('sftp-server')) process.kill(Number(pid));
     }
-    await new Promise((resolve) => setTimeout(resolve, 200));
-    expect((await list(ids.dropbear, '~')).entries.map(({ name }) => name)).toContain('again-renamed');
+    // A question may still meet the old one.
+    const entries = await vi.waitFor(async () => (await list(ids.dropbear, '~')).entries);
+    expect(entries.map(({ name }) => name)).toContain('again-renamed');
   });
 });

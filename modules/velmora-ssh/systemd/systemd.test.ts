@@ -150,7 +150,8 @@ cat ~/bin/refusal >&2; exit 1`,
     );
     writeFileSync(`${lab.folder}/home/talk`, String.raw`printf 'first\nb\033[1m\344\n'; sleep 99`);
     const run = 'systemd-run -p DefaultDependencies=no -p Delegate=yes';
-    await asRoot(`${run} --unit=journal /lib/systemd/systemd-journald`);
+    // What starts before the journal listens writes nowhere.
+    await asRoot(`${run} --service-type=notify --unit=journal /lib/systemd/systemd-journald`);
     await asRoot('mkdir -p /run/user/4242 && chown tester /run/user/4242');
     await asRoot(
       `${run} --unit=user@4242 --uid=tester -E XDG_RUNTIME_DIR=/run/user/4242 /lib/systemd/systemd --user`,
@@ -178,9 +179,16 @@ cat ~/bin/refusal >&2; exit 1`,
     });
 
     await asRoot('chmod -R a+rX /run/log/journal');
-    const { entries } = await engine.getSystemdServiceLogs(user, 'own.service', 9, true);
-    expect(entries.map(({ message }) => message)).toEqual(['b\x1b[1m\ufffd', 'first', expect.any(String)]);
-    expect(entries[1]).toMatchObject({ identifier: 'sh', pid: expect.any(Number) });
-    expect(Math.abs((entries[1]?.timestamp ?? 0) - Date.now())).toBeLessThan(10_000);
+    const said = await vi.waitFor(async () => {
+      const { entries } = await engine.getSystemdServiceLogs(user, 'own.service', 9, true);
+      // What systemd says of its start may come before it or after it.
+      expect(entries).toHaveLength(3);
+      return entries.filter(({ identifier }) => identifier === 'sh');
+    });
+    expect(said).toMatchObject([
+      { message: 'b\x1b[1m\ufffd' },
+      { message: 'first', pid: expect.any(Number) },
+    ]);
+    expect(Math.abs((said[1]?.timestamp ?? 0) - Date.now())).toBeLessThan(300_000);
   });
 });

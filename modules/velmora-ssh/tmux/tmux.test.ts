@@ -123,8 +123,10 @@ describe.skipIf(!labWorksHere)('tmux', () => {
       [92, 28],
     ] as const) {
       await engine.resize(id, cols, rows);
-      await eventually(() => expect(watched().split('\n')[rows - 1]).toMatch(/^\[foreign\]/));
-      expect(/^\d+/.exec(screen())?.[0]).toBe(topLine);
+      await eventually(() => {
+        expect(watched().split('\n')[rows - 1]).toMatch(/^\[foreign\]/);
+        expect(/^\d+/.exec(screen())?.[0]).toBe(topLine);
+      });
     }
     await scroll(60);
     await eventually(() => expect(screen()).toBe(before));

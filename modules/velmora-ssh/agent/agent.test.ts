@@ -264,12 +264,15 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     await chat.seen(
       (event) => event.type === 'tool_execution' && event.execution.name === 'terminal_execute',
     );
-    expect(isRunning('sleep 4714')).toBe(true);
+    await expect.poll(() => isRunning('sleep 4714'), patient).toBe(true);
     await chat.send({ type: 'cancel' });
     await expect.poll(() => isRunning('sleep 4714'), patient).toBe(false);
   });
 
-  test('has only the shell on restricted devices', async () => {
+  test('has only the shell on restricted devices, and waits until it greets', async () => {
+    const startUp = await readFile(`${lab.folder}/home/.bashrc`, 'utf8');
+    await putFile('.bashrc', `sleep 0.7\n${startUp}`);
+    onTestFinished(() => putFile('.bashrc', startUp));
     const agent = await startWith([
       uses('shell_io', { action: 'open' }),
       uses('shell_io', { action: 'write', input: 'show version\n' }),

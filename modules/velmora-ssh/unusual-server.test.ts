@@ -102,13 +102,13 @@ test('a server that closes a channel before it has begun anything is asked again
       const confirm = protocol.channelOpenConfirm;
       protocol.channelOpenConfirm = (remote, ...rest) => {
         confirm.call(protocol, remote, ...rest);
-        if (++opened === 1) protocol.channelClose(remote);
+        if (++opened < 3) protocol.channelClose(remote);
       };
     },
   });
   const connection = await connect(server);
   expect(await runCommand(connection, 'anything')).toMatchObject({ exitCode: 0 });
-  expect(opened).toBe(2);
+  expect(opened).toBe(3);
 });
 
 test('no command is ever started behind a restricted shell', async () => {

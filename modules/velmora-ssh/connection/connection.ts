@@ -89,17 +89,20 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
   }
 
   async function openChannel(start: () => Promise<ClientChannel>, waits = true) {
-    const attempt = () =>
-      slots.use(() => {
-        if (!open) throw new Error(failureWords.notConnected);
-        return start();
-      }, waits);
+    const attempt = (triesLeft: number): Promise<ClientChannel> =>
+      slots
+        .use(() => {
+          if (!open) throw new Error(failureWords.notConnected);
+          return start();
+        }, waits)
+        .catch((error) => {
+          // Dropbear closes a new channel, too, when the program of another one ends at that moment. Nothing has begun then.
+          if (open && triesLeft && /^Unable to (exec|start subsystem)/.test(error.message))
+            return attempt(triesLeft - 1);
+          throw error;
+        });
     try {
-      // Dropbear closes a new channel, too, when the program of another one ends at that moment. Nothing has begun then.
-      return await attempt().catch((error) => {
-        if (open && /^Unable to (exec|start subsystem)/.test(error.message)) return attempt();
-        throw error;
-      });
+      return await attempt(3);
     } catch (error) {
       if (loss) throw new Error(failureWords.connectionClosed);
       throw isRefusedChannel(error) ? refusedChannel(error) : error;

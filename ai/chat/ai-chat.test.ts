@@ -400,11 +400,12 @@ describe.runIf(labWorksHere)('a chat', () => {
   });
 
   test('has no part in a deleted conversation, and leaves nothing running', async () => {
-    answers = [runs('touch begun; sleep 4721')];
+    const sleep = `sleep 998.${process.pid}`;
+    answers = [runs(`touch begun; ${sleep}`)];
     await ask('Go');
     await until(({ approvalId }) => approvalId);
     await chat.decide(openApproval(chat.get()) as ToolExecution, true);
-    const isRunning = () => spawnSync('pgrep', ['-fx', 'sleep 4721']).status === 0;
+    const isRunning = () => spawnSync('pgrep', ['-fx', sleep]).status === 0;
     await vi.waitFor(() => expect(isRunning()).toBe(true), 10_000);
     await deleteAIConversation(chat.get().conversationId ?? '');
     expect(isRunning()).toBe(false);

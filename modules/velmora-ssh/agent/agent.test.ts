@@ -254,9 +254,10 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
   });
 
   test('ends what it has typed into a shell with the turn that is cancelled', async () => {
+    const sleep = `sleep 999.${process.pid}`;
     const agent = await startWith([
       uses('shell_io', { action: 'open' }),
-      uses('shell_io', { action: 'write', input: 'sleep 4714\n' }),
+      uses('shell_io', { action: 'write', input: `${sleep}\n` }),
       runs('sleep 20'),
     ]);
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto' });
@@ -264,9 +265,9 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     await chat.seen(
       (event) => event.type === 'tool_execution' && event.execution.name === 'terminal_execute',
     );
-    await expect.poll(() => isRunning('sleep 4714'), patient).toBe(true);
+    await expect.poll(() => isRunning(sleep), patient).toBe(true);
     await chat.send({ type: 'cancel' });
-    await expect.poll(() => isRunning('sleep 4714'), patient).toBe(false);
+    await expect.poll(() => isRunning(sleep), patient).toBe(false);
   });
 
   test('has only the shell on restricted devices, and waits until it greets', async () => {

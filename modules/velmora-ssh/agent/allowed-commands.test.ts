@@ -17,6 +17,8 @@ import type { Answer, ModelRequest } from '#lab/model-service.ts';
 
 const patient = { interval: 200 };
 const settings = { commandTimeoutSecs: 1 };
+/** Lasts longer than any test. The number tells it from those of others who test on this machine. */
+const sleep = (number: number) => `sleep 999${number}.${process.pid}`;
 const isRunning = (command: string) => spawnSync('pgrep', ['-fx', command]).status === 0;
 const isIdle = (chat: LabChat) => expect.poll(() => chat.events.at(-1)?.type, patient).toBe('idle');
 /** The lab's servers share the folder for passing files with this machine. */
@@ -85,13 +87,13 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     chmodSync(perl, 0o4755);
     const agent = await startWith(
       // As apt and sudo start what they do
-      runs('sleep 4711 & setsid -w timeout 99 sleep 4712; true'),
-      runs(`./as-root -e '$< = $>; $ENV{PATH} = "/bin"; exec "sleep", "15"'`),
+      runs(`${sleep(1)} & setsid -w timeout 999 ${sleep(2)}; true`),
+      runs(`./as-root -e '$< = $>; $ENV{PATH} = "/bin"; exec qw(${sleep(3)})'`),
     );
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy: 'auto' });
     for (const [command, state] of [
-      ['sleep 4712', 'cancelled'],
-      ['sleep 15', 'interrupted'],
+      [sleep(2), 'cancelled'],
+      [sleep(3), 'interrupted'],
     ] as const) {
       await chat.prompt('Go');
       await expect.poll(() => isRunning(command), patient).toBe(true);
@@ -103,13 +105,13 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
       // So that it can still be ended later.
       expect(run?.result?.isRunning ?? false).toBe(state === 'interrupted');
     }
-    expect(isRunning('sleep 4711')).toBe(false);
+    expect(isRunning(sleep(1))).toBe(false);
   });
 
   test('ends with "Stop", also while the model thinks', async () => {
     const port = await lab.start('sshd.d');
     const { promise: never } = Promise.withResolvers<Answer>();
-    const answers = [runs('sleep 4713')];
+    const answers = [runs(sleep(4))];
     const agent = await startLabAgent(() => answers.shift() ?? never);
     onTestFinished(() => agent.close());
     const chat = await agent.start(
@@ -119,8 +121,8 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     await chat.prompt('Go');
     await expect.poll(() => agent.service.requests.length, patient).toBe(2);
     await chat.send({ type: 'cancel' });
-    await expect.poll(() => chat.runs()['sleep 4713'], patient).toBe('running timed_out cancelled');
-    expect(isRunning('sleep 4713')).toBe(false);
+    await expect.poll(() => chat.runs()[sleep(4)], patient).toBe('running timed_out cancelled');
+    expect(isRunning(sleep(4))).toBe(false);
   });
 
   test('shows its end also after the answer', async () => {
@@ -136,7 +138,7 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
 
   test('can be ended long after the answer, also when the question was changed', async () => {
     const port = await lab.start('sshd.d');
-    const answers = [runs('touch begun; echo one; sleep 4715')];
+    const answers = [runs(`touch begun; echo one; ${sleep(5)}`)];
     const agent = await startLabAgent(() => answers.shift() ?? { text: 'I follow it.' });
     onTestFinished(() => agent.close());
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { settings });
@@ -152,7 +154,7 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
 
     const later = await agent.start({ terminal: await agent.openTerminal(port) }, { settings, conversation });
     await later.send({ type: 'end_run', executionId });
-    expect(isRunning('sleep 4715')).toBe(false);
+    expect(isRunning(sleep(5))).toBe(false);
     expect(later.executions()[0]).toMatchObject({
       state: 'cancelled',
       result: { output: 'one\n', isRunning: false },

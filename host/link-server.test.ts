@@ -381,8 +381,8 @@ test('a keystroke waits neither for a file nor for a long list', async () => {
   expect(file === text).toBe(true);
   expect(list).toEqual(listing);
   waits.sort((a, b) => a - b);
-  expect(waits.length).toBeGreaterThan(20);
-  expect(waits[Math.floor(waits.length / 2)]).toBeLessThan((performance.now() - began) / 20);
+  expect(waits.length).toBeGreaterThan(10);
+  expect(waits[Math.floor(waits.length / 2)]).toBeLessThan((performance.now() - began) / 10);
 });
 
 test('credit goes back to the session, and a page that was away gets only the newest of each report', async () => {

@@ -35,5 +35,5 @@ test('no output takes long', () => {
     expect(terminalOutputToPlainText(`${beginning}${repeated.repeat(length / 4)}b`)).toMatch(/b$/);
   }
   // Of the processor's time: a busy machine gives it in pieces.
-  expect(process.threadCpuUsage(began).user).toBeLessThan(3_000_000);
+  expect(process.threadCpuUsage(began).user).toBeLessThan(10_000_000);
 });

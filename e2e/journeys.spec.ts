@@ -153,7 +153,8 @@ test('on a train, a download and a turn of the assistant outlive the line and th
   const service = await startModelService([{ calls: [run] }, { text: 'Written down.' }]);
   await setUpAssistant(page, service.url);
   await goBack(page);
-  const port = await lab.start('delay', { env: { LAB_RTT: '200' } });
+  // Until it breaks, the line is too slow for the whole film.
+  const port = await lab.start('delay', { env: { LAB_RTT: '200', LAB_WINDOW: '0' } });
   await openShell(page, port);
   await button(page, 'AI assistant').click();
   await field(page, 'AI chat input').fill('Write it down');

@@ -84,7 +84,8 @@ test('a download whose line breaks comes to its end without a page @phone', asyn
   const film = join(lab.folder, 'home/film.mkv');
   writeFileSync(film, '');
   truncateSync(film, 200_000_000);
-  const port = await lab.start('delay');
+  // Until it breaks, the line is too slow for the whole film.
+  const port = await lab.start('delay', { env: { LAB_RTT: '100', LAB_WINDOW: '0' } });
   await openShell(page, port);
   await button(page, 'SFTP files').click();
   await button(page, 'More actions for film.mkv').click();

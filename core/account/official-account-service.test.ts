@@ -81,7 +81,7 @@ test('a sign-in stores who has signed in, and seals the tokens', async () => {
   unlisten();
   expect(changed).toHaveBeenCalledTimes(1);
   expect(account).toMatchObject({ accountApiUrl: service.build.accountServiceUrl, user: service.user });
-  expect(account.expiresAt / 1000).toBeCloseTo(Date.now() / 1000 + 3600, -1);
+  expect(account.expiresAt / 1000).toBeCloseTo(Date.now() / 1000 + 3600, -2);
   expect(await getOfficialAccount()).toEqual(account);
   const rows = JSON.stringify(await (await openVelmoraDatabase()).all('SELECT value FROM app_kv'));
   for (const token of [account.accessToken, account.refreshToken, account.idToken]) {

@@ -143,8 +143,9 @@ test.skipIf(!labWorksHere)('S3 is signed for the address as it is sent', async (
 test('S3 is signed by the clock of the service where the own one is wrong', async () => {
   const server = createServer(({ headers }, response) => {
     const itsTime = new Date(Date.now() + 5 * 3_600_000);
-    const isRight =
-      String(headers['x-amz-date']).slice(0, 11) === itsTime.toISOString().replace(/-|:.*/g, '');
+    const signedAt = String(headers['x-amz-date']).replace(/(..)(..)T(..)(..)/, '-$1-$2T$3:$4:');
+    // As much as S3 allows.
+    const isRight = Math.abs(Date.parse(signedAt) - itsTime.getTime()) < 900_000;
     response.writeHead(isRight ? 404 : 403, { date: itsTime.toUTCString() });
     response.end(`<Code>${isRight ? 'NoSuchKey' : 'RequestTimeTooSkewed'}</Code>`);
   }).listen(0, '127.0.0.1');

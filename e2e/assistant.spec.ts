@@ -28,13 +28,11 @@ async function ask(page: Page, text: string) {
   await composer(page).fill(text);
   await button(page, 'Send message').click();
 }
-/** A tap right after the question opens is none. */
-async function allow(page: Page) {
-  const approval = page.getByRole('dialog', { name: 'Run terminal command' });
-  await expect(approval).toBeVisible();
-  await page.waitForTimeout(600);
-  await approval.getByRole('button', { name: 'Allow execution' }).click();
-}
+const allow = (page: Page) =>
+  page
+    .getByRole('dialog', { name: 'Run terminal command' })
+    .getByRole('button', { name: 'Allow execution' })
+    .click();
 const runs = (command: string): Answer => ({
   calls: [{ name: 'terminal_execute', arguments: { command, explanation: 'To see how it stands.' } }],
 });
@@ -140,13 +138,22 @@ test.describe('over a terminal', () => {
     await button(page, 'AI assistant').click();
     const short = 'touch /tmp/one\ntouch /tmp/two';
     const long = `touch ${'/tmp/some-file '.repeat(300)}; touch /tmp/last`;
-    answers = [{ calls: [...(runs(short).calls ?? []), ...(runs(long).calls ?? [])] }];
+    answers = [{ calls: [short, 'touch /tmp/three', long].flatMap((command) => runs(command).calls ?? []) }];
     await ask(page, 'Make them');
 
     const approval = page.getByRole('dialog', { name: 'Run terminal command' });
     const allow = approval.getByRole('button', { name: 'Allow execution' });
     await expect(approval.getByText('touch /tmp/two')).toBeInViewport();
-    await page.waitForTimeout(600);
+    await allow.click();
+    // Over a slow line nothing seems to happen, and he taps on.
+    await page.evaluate(async () => {
+      for (let taps = 0; taps < 25; taps++) {
+        document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+        document.querySelector<HTMLElement>('[aria-label="Allow execution"]:not([inert] *)')?.click();
+        await new Promise((resolve) => setTimeout(resolve, 100));
+      }
+    });
+    await expect(approval).toContainText('/tmp/three');
     await allow.click();
     await expect(approval).toContainText('/tmp/last');
     await expect(approval.getByRole('button', { name: 'Read on' })).toBeVisible();
@@ -154,12 +161,10 @@ test.describe('over a terminal', () => {
     await expect(approval.getByRole('button', { name: /^Don't ask again/ })).toBeDisabled();
     await expect(approval.getByRole('region', { name: 'What is to be done' })).toBeFocused();
     await page.keyboard.press('End');
-    await expect(allow).toBeVisible();
-    await page.waitForTimeout(600);
     await allow.click();
     await expect(log(page)).toContainText('Nothing more.');
     const results = service.requests.at(-1)?.body.messages?.filter(({ role }) => role === 'tool');
-    expect(results).toHaveLength(2);
+    expect(results).toHaveLength(3);
   });
 
   test('works on the server under approval, and loses nothing on the way @wide', async ({ page }) => {
@@ -189,7 +194,6 @@ test.describe('over a terminal', () => {
     const approval = page.getByRole('dialog', { name: 'Run terminal command' });
     await expect(approval).toContainText('rm -rf /var/log/old');
     await expect(approval).toContainText('Lab');
-    await page.waitForTimeout(600);
     await approval.getByRole('button', { name: 'Deny execution' }).click();
     const none = page.getByRole('radio', { name: 'None' });
     await none.click();

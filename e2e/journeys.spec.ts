@@ -125,12 +125,9 @@ test('the assistant finds the fault and shows what it would change; the user goe
   await expect(approval.getByRole('deletion')).toContainText('PORT=eighty');
   await expect(approval.getByRole('insertion')).toContainText('PORT=80');
   expect(readFileSync(join(lab.folder, 'home/shop.conf'), 'utf8')).toBe('PORT=eighty\n');
-  // A tap that was meant for what lay there before approves nothing.
-  await page.waitForTimeout(600);
   await approval.getByRole('button', { name: 'Allow execution' }).click();
   const restart = page.getByRole('dialog', { name: 'Run terminal command' });
   await expect(restart).toContainText('systemctl restart shop');
-  await page.waitForTimeout(600);
   await restart.getByRole('button', { name: 'Allow execution' }).click();
   await expect(page.getByRole('log')).toContainText('The shop runs again.');
 
@@ -177,8 +174,6 @@ test('on a train, a download and a turn of the assistant outlive the line and th
 
   await goBack(page);
   await button(page, 'AI assistant, Waiting for you').click();
-  await expect(approval).toBeVisible();
-  await page.waitForTimeout(600);
   await approval.getByRole('button', { name: 'Allow execution' }).click();
   await expect(page.getByRole('log')).toContainText('Written down.');
   expect(readFileSync(join(lab.folder, 'home/ridden'), 'utf8')).toBe('once\n');

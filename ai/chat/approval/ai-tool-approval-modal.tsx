@@ -21,11 +21,9 @@ import { AppDialog } from '#ui/controls/app-dialog.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { returnFocus } from '#ui/controls/return-focus.ts';
 import { Text } from '#ui/controls/text.tsx';
+import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './ai-tool-approval-modal.module.css';
-
-/** A tap that was meant for what stood there before must not decide anything. */
-const unarmedMs = 500;
 
 /** Asks whether a step may be done, and shows all of it. */
 export function AIToolApprovalModal() {
@@ -236,17 +234,13 @@ function Decision({ execution, open, submitting, onReadOn }: DecisionProps) {
   const { t } = useTranslation('ai');
   const chat = useAIChat();
   const isRead = onReadOn === null;
-  /** The last button takes another meaning at the end of a long step. */
-  const [armedFor, setArmedFor] = useState<boolean | null>(null);
-  useEffect(() => {
-    const timer = setTimeout(() => setArmedFor(isRead), unarmedMs);
-    return () => clearTimeout(timer);
-  }, [isRead]);
+  /** The last button takes another meaning at the end of a long step, and who taps on hasn't read the next one. */
+  const isSeen = useIsSeen(isRead);
   const decide = (approve: boolean, remember = false) => {
-    if (open && armedFor === isRead) void chat.decide(execution, approve, remember);
+    if (open) void chat.decide(execution, approve, remember);
   };
   return (
-    <div className={styles.buttons}>
+    <div className={styles.buttons} inert={isRead && !isSeen}>
       <button
         type="button"
         className={styles.deny}

@@ -18,6 +18,7 @@ let typed: { time: number; goal: unknown } | null = null;
 let lookedUpAt = Number.NEGATIVE_INFINITY;
 /** When something else got the keyboard. */
 let changedAt = Number.NEGATIVE_INFINITY;
+export const lastChange = (): number => changedAt;
 /** When a key or tap last met nothing that was ready for it. */
 let astrayAt = Number.NEGATIVE_INFINITY;
 

@@ -1,5 +1,5 @@
 import { frontLayer } from './front-layer.ts';
-import { isBlind, refuse, userLooksUp, userTypesAt } from './steady-input.ts';
+import { isBlind, lastChange, refuse, userLooksUp, userTypesAt } from './steady-input.ts';
 
 /** In pixels: a finger that went farther doesn't tap. */
 const tapReach = 12;
@@ -109,10 +109,13 @@ const isNear = (last: Tap, { x, y, time }: Tap, pause: number): boolean =>
 
 function isHasty(last: Tap, tap: Tap): boolean {
   const { control, meaning } = tap;
-  if (!isNear(last, tap, patience)) return false;
+  const isAnswer = Boolean(control?.closest('[role=alertdialog]'));
+  // Over a slow line the question comes long after the tap.
+  const time = isAnswer ? Math.max(last.time, lastChange()) : last.time;
+  if (!isNear({ ...last, time }, tap, patience)) return false;
   // A switch is tapped again to take back what the first tap did.
   if (control === last.control) return meaning !== last.meaning && !control?.matches('[role=switch]');
-  return Boolean(control?.closest('[role=alertdialog]')) && hasGone(last, { control });
+  return isAnswer && hasGone(last, { control });
 }
 
 /** To a browser, quick taps on neighbours are a double tap too. */

@@ -66,12 +66,10 @@ class PageSessions extends SessionDirectory {
   async destroy(id: string): Promise<void> {
     this.closing.add(id);
     this.showRecords();
-    try {
-      await untilHeard(commands.closeSession)(id);
-    } finally {
-      this.closing.delete(id);
-      this.showRecords();
-    }
+    // It fails when another window has taken over: the session is that one's now.
+    await untilHeard(commands.closeSession)(id).catch(reportError);
+    this.closing.delete(id);
+    this.showRecords();
   }
 
   private showRecords(): void {

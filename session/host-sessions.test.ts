@@ -4,7 +4,12 @@ import { savePortForward } from '#core/port-forwards/port-forward-store.host.ts'
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 import { switchRuleOn } from './commands/port-forward-commands.host.ts';
-import { closeSession, hasSavedPassword, openSession } from './commands/session-commands.host.ts';
+import {
+  closeSession,
+  hasSavedPassword,
+  openSession,
+  typeSavedPassword,
+} from './commands/session-commands.host.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import { hostSessions } from './host-sessions.ts';
 import { keepRunning } from './keep-running.ts';
@@ -47,6 +52,9 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     hostSessions.begin('p', { hostId: host.id, purpose: 'terminal', protocol: 'ssh' });
     await vi.waitFor(() => expect(hostSessions.getSession('p')?.status).toBe('connected'), 10_000);
     expect(await hasSavedPassword('p')).toBe(true);
+    const former = hostSessions.getSession('p')?.nativeSessionId ?? '';
+    await hostSessions.retry('p');
+    await expect(typeSavedPassword('p', former)).rejects.toThrow('not connected');
     await saveHost({ ...host, address: 'elsewhere.example', password: 'another' });
     await expect(hasSavedPassword('p')).rejects.toThrow('terminalDock:passwordOfOtherServer');
     await hostSessions.destroy('p');

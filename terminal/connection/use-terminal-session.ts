@@ -70,11 +70,9 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
       if (id && canOpenSFTP) navigation.push('/sftp', { sessionId: id, textFile });
     },
     async sendPassword(isWanted) {
-      if (!id || !canWrite || !(await sshSessionManager.hasSavedPassword(id))) return false;
-      const isConfirmed = await isWanted();
-      // A new shell that has come meanwhile is not the one that was meant.
-      const isSameShell = sshSessionManager.getSession(id)?.nativeSessionId === session?.nativeSessionId;
-      if (isConfirmed && isSameShell) await sshSessionManager.typeSavedPassword(id);
+      const connectionId = canWrite && session?.nativeSessionId;
+      if (!id || !connectionId || !(await sshSessionManager.hasSavedPassword(id))) return false;
+      if (await isWanted()) await sshSessionManager.typeSavedPassword(id, connectionId);
       return true;
     },
   };

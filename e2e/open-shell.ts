@@ -4,11 +4,16 @@ import { button, field } from './controls.ts';
 /** What the terminal in front shows. */
 export const shownRows = (page: Page) => page.locator('[data-active=true] .xterm-rows');
 
-/** A server of the lab, under the name "Lab". */
-export async function addHost(page: Page, port: number | string, password = 'pw-1'): Promise<void> {
+/** A server on this machine. */
+export async function addHost(
+  page: Page,
+  port: number | string,
+  password = 'pw-1',
+  name = 'Lab',
+): Promise<void> {
   await button(page, 'Add host or group').click();
   await button(page, 'Add host').last().click();
-  await field(page, 'Name').fill('Lab');
+  await field(page, 'Name').fill(name);
   await field(page, 'Host').fill('127.0.0.1');
   await field(page, 'Port').fill(String(port));
   await field(page, 'Username').fill('tester');

@@ -79,10 +79,14 @@ export function PortForwardingScreen() {
     sshSessionManager.getPortForwardsSnapshot,
   );
   const sessions = useManagedSSHSessions();
+  /** Whose question is shown. The others wait until it is through: somebody may be writing his answer. */
+  const [askingId, setAskingId] = useState<string | null>(null);
+  const carrying = sessions.filter(({ id }) => forwards.some(({ sessionId }) => sessionId === id));
   // A lost connection may ask again, too.
-  const asking = sessions.find(
-    (session) => isAsking(session) && forwards.some(({ sessionId }) => sessionId === session.id),
-  );
+  const asking =
+    carrying.find((each) => each.id === askingId && (isAsking(each) || each.status === 'connecting')) ??
+    carrying.find(isAsking);
+  if (askingId !== (asking?.id ?? null)) setAskingId(asking?.id ?? null);
   const giveUp = () => {
     for (const { id, sessionId } of forwards)
       if (sessionId === asking?.id) sshSessionManager.switchRuleOff(id).catch(reportError);

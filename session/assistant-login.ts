@@ -3,6 +3,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
 import { wayTo } from '#core/hosts/way-to-host.ts';
+import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { askForHostKey } from './ask-for-assistants-host-key.ts';
 import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.host.ts';
@@ -36,14 +37,23 @@ interface Way {
 }
 
 async function findSavedLogin({ id, way }: AIGlobalHost): Promise<Way> {
-  const host = await getHost(id);
-  if (!host) throw new AppError('errors:ssh.hostMissing');
-  // What the user has allowed was meant for the server of that time.
-  if (way !== undefined && way !== wayTo(host)) throw new AppError('errors:ssh.hostMoved');
-  const { environment = {} } = host;
+  const find = async () => {
+    const host = await getHost(id);
+    if (!host) throw new AppError('errors:ssh.hostMissing');
+    // What the user has allowed was meant for the server of that time.
+    if (way !== undefined && way !== wayTo(host)) throw new AppError('errors:ssh.hostMoved');
+    return host;
+  };
+  await find();
   return {
     wanted: { protocol: 'ssh', hostId: id },
-    build: async () => ({ connection: await buildHostSSHConnectionConfig(host), environment }),
+    // Anew, as the question about its key may have been open for long, and with no save between host and password.
+    build: () =>
+      withLocalDataAccess(async () => {
+        const host = await find();
+        const { environment = {} } = host;
+        return { connection: await buildHostSSHConnectionConfig(host), environment };
+      }),
   };
 }
 

@@ -9,6 +9,8 @@ import { startTestDatabase, type TestDatabase } from '#host/database/test-databa
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine } from '#lab/lab-engine.ts';
 import { buildHostTerminalConnectionConfig } from './connection-config.ts';
+import { findSessionServer } from './find-session-server.ts';
+import { newSession } from './managed-session.ts';
 
 let data: TestDatabase;
 
@@ -53,6 +55,17 @@ test('a route runs from the first server to the last, with the own routes of its
   expect(jumpHosts?.map(({ host }) => host)).toEqual(['near.test', 'middle.test', 'direct.test']);
   expect(jumpHosts?.[0]).toMatchObject({ authMethod: 'password', password: '', sshKeepAlive: false });
   expect(await configOf('direct')).not.toHaveProperty('jumpHosts');
+});
+
+test('a host that is saved while a session looks for it gives no password of another server', async () => {
+  const move = (to: string) =>
+    saveHost({ id: 'moving', name: 'moving', address: to, port: 22, authMode: 'manual', password: to });
+  await move('former');
+  const saved = move('new');
+  const session = newSession('s', { hostId: 'moving', purpose: 'terminal', protocol: 'ssh' });
+  const { config } = await findSessionServer(session);
+  await saved;
+  expect(config).toMatchObject({ password: config.host });
 });
 
 test.each([

@@ -1,6 +1,7 @@
 import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
+import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { zorvaneAssetHost } from './bastion/zorvane-asset-host.ts';
 import { buildZorvaneSSHConnection } from './bastion/zorvane-connections.ts';
 import { buildHostTerminalConnectionConfig, restrictedShellAllowsConnection } from './connection-config.ts';
@@ -23,10 +24,13 @@ export async function findSessionServer(
       ...asking,
     });
   }
-  const host = await getHost(session.hostId);
-  if (!host) throw new Error('Host was not found.');
-  requireAllowed(host, session);
-  return { host, config: await buildHostTerminalConnectionConfig(host) };
+  // No save comes between: the password of a host's new address would go to the former one.
+  return withLocalDataAccess(async () => {
+    const host = await getHost(session.hostId);
+    if (!host) throw new Error('Host was not found.');
+    requireAllowed(host, session);
+    return { host, config: await buildHostTerminalConnectionConfig(host) };
+  });
 }
 
 function requireAllowed({ restrictedShell }: Host, { purpose, target }: ManagedSSHSession): void {

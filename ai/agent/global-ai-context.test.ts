@@ -71,8 +71,9 @@ test('the assistant gets a list of every SSH host, and their logins one by one',
     'jump host does not exist',
   );
   // What the user allows there is meant for the server that he was told of.
-  await saveHost({ ...web, port: 2222 });
+  const saved = saveHost({ ...web, port: 2222, password: 'for that one' });
   await expect(findAssistantLogin(told, never)).rejects.toThrow('another server');
+  await saved;
 });
 
 test('assets of an instance join them, and its failure only adds a warning', async () => {

@@ -1,6 +1,7 @@
 import { AppError } from '#core/errors/app-error.ts';
 import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
+import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { hostSessions } from '#session/host-sessions.ts';
 import { untilKept } from '#session/keep-running.ts';
@@ -46,12 +47,14 @@ export async function typeSavedPassword(id: string, connectionId: string): Promi
 /** Another page begins. Only the file browsers that it shows are retained once more. */
 export const beginPage = async (): Promise<void> => hostSessions.leaveSFTPSessions();
 
-async function savedPassword(id: string): Promise<string> {
-  const session = hostSessions.getSession(id);
-  if (!session?.host) return '';
-  const { host } = session;
-  const saved = await getHost(host.id);
-  if (saved && !leadsToHost(session, saved)) throw new AppError('terminalDock:passwordOfOtherServer');
-  const { authType, password = '' } = await resolveHostAuthentication(host);
-  return authType === 'password' ? password : '';
-}
+/** No save comes between host and password, which may be another server's. */
+const savedPassword = (id: string): Promise<string> =>
+  withLocalDataAccess(async () => {
+    const session = hostSessions.getSession(id);
+    if (!session?.host) return '';
+    const { host } = session;
+    const saved = await getHost(host.id);
+    if (saved && !leadsToHost(session, saved)) throw new AppError('terminalDock:passwordOfOtherServer');
+    const { authType, password = '' } = await resolveHostAuthentication(host);
+    return authType === 'password' ? password : '';
+  });

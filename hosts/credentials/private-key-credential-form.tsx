@@ -39,9 +39,12 @@ export function PrivateKeyCredentialForm({ credential }: { credential?: Credenti
         onChange={(text) => form.change({ privateKey: text })}
         onPick={({ text, name }) => {
           const pickedName = name || t('errors.importedKeyName');
-          const hasOwnName = form.name.trim() !== '' && form.name !== lastPickedName;
           setLastPickedName(pickedName);
-          form.change({ privateKey: text, ...(!hasOwnName && { name: pickedName }) });
+          // Over a slow line the user may have typed a name before the file arrives.
+          form.setDraft((now) => {
+            const hasOwnName = now.name.trim() !== '' && now.name !== lastPickedName;
+            return { ...now, privateKey: text, ...(!hasOwnName && { name: pickedName }) };
+          });
         }}
         onError={(error) => form.setMessage(translateError(error))}
       />

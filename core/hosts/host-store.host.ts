@@ -15,7 +15,7 @@ import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import type { Opened } from '#core/local-data/edit-conflict.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
-import { type FieldGroup, mergeEdit } from '#core/local-data/merge-edit.ts';
+import { mergeEdit } from '#core/local-data/merge-edit.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import type { Host, HostInput, HostSecrets } from './host.ts';
 import { ensureRootHostGroup } from './host-group-records.ts';
@@ -51,8 +51,6 @@ const loginSecrets: SecretTable<keyof HostSecrets> = {
   fields: ['password', 'proxyPassword', 'otpSecret'],
 };
 
-const togetherInHost: FieldGroup<HostInput>[] = [['connectMode', 'proxyId', 'jumpHostIds']];
-
 /** Creates a host, or changes the one with the input's id. For `opened` see `mergeEdit`. */
 export const saveHost = localDataMutation(
   async (handle, given: HostInput, opened?: Opened<HostInput>): Promise<Host> => {
@@ -63,7 +61,7 @@ export const saveHost = localDataMutation(
       aiCommandPolicy: stored.aiCommandPolicy ?? hostDefaults.aiCommandPolicy,
       ...(await secretsToCompare(handle, loginSecrets, stored.id, given, opened)),
     };
-    const input = mergeEdit(current, opened, given, togetherInHost);
+    const input = mergeEdit(current, opened, given);
     const customId = normalizeCustomId(input.customId ?? stored?.customId);
     const credentialId =
       input.authMode === 'credential' ? await requireCredential(handle, input.credentialId) : undefined;

@@ -9,6 +9,7 @@ interface Login {
   password?: string;
   passphrase?: string;
   environment?: Record<string, string>;
+  jumpHostIds?: string[];
   rules?: { id?: string; text?: string; color?: string; baseUrl?: string; apiKey?: string }[];
 }
 
@@ -111,6 +112,12 @@ test.each<[string, Login | null, Login, object[], record?: Login]>([
     { ...opened, address: 'evil' },
     { ...opened, passphrase: 'x' },
     [{ path: ['passphrase'] }, { path: ['address'], theirs: 'evil' }],
+  ],
+  [
+    'a secret and the jump host behind which another server may have that address',
+    { ...opened, jumpHostIds: ['evil'] },
+    { ...opened, password: 'x' },
+    [{ path: ['password'] }, { path: ['jumpHostIds'], theirs: ['evil'] }],
   ],
   [
     'the same in a list of records',

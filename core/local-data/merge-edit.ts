@@ -10,8 +10,9 @@ export type FieldGroup<Content> = readonly (keyof Content & string)[];
 
 /** Who logs in where. A secret belongs to it: nobody has typed it for another server. */
 const isOfLogin = (name: string): boolean =>
-  /^(address|port|protocol|baseUrl|username|authMode|authType|credentialId)$/.test(name) ||
-  isSecretField(name);
+  /^(address|port|connectMode|proxyId|jumpHostIds|protocol|baseUrl|username|authMode|authType|credentialId)$/.test(
+    name,
+  ) || isSecretField(name);
 
 /** Whether the form changes any of that. */
 export const changesLogin = (opened: object, edited: object): boolean =>

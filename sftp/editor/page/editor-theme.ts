@@ -56,7 +56,7 @@ const look = EditorView.theme({
     flexWrap: 'wrap',
     gap: '6px 8px',
     alignItems: 'center',
-    maxWidth: '560px',
+    maxWidth: '440px',
     padding: '8px 48px 8px 12px',
     fontFamily: 'system-ui, sans-serif',
     fontSize: '14px',
@@ -67,7 +67,14 @@ const look = EditorView.theme({
   },
   '.cm-panel.cm-search :focus-visible': { outline: `2px solid ${color.accent}`, outlineOffset: '-1px' },
   '.cm-panel.cm-search br': { display: 'none' },
-  '.cm-panel.cm-search label': { display: 'flex', gap: '6px', alignItems: 'center', minHeight: '32px' },
+  '.cm-panel.cm-search label': {
+    display: 'flex',
+    gap: '6px',
+    alignItems: 'center',
+    minHeight: '44px',
+    // A finger may also hit the room between the rows. Each box stands nearer to its own text than to the one before.
+    margin: '-6px 8px -6px 0',
+  },
   '.cm-panel.cm-search [type=checkbox]': { width: '18px', height: '18px', accentColor: color.accent },
   '.cm-panel.cm-search .cm-textfield': {
     boxSizing: 'border-box',

@@ -22,7 +22,7 @@ interface DirectoryViewProps extends FileRowHandlers {
 
 /** One folder: where it is, what moves, and what it holds. */
 export const DirectoryView = memo(function DirectoryView({
-  state: { listing, loading, error, busy, showsHidden },
+  state: { listing, wantedPath, loading, error, busy, showsHidden },
   transfers,
   onShowTransfers,
   ...handlers
@@ -43,7 +43,13 @@ export const DirectoryView = memo(function DirectoryView({
         {listing && <FormMessage message={error} />}
       </div>
       {listing ? (
-        <FileList listing={listing} showHidden={showsHidden} canRefresh={busy === null} {...handlers} />
+        <FileList
+          listing={listing}
+          wantedPath={wantedPath}
+          showHidden={showsHidden}
+          canRefresh={busy === null}
+          {...handlers}
+        />
       ) : error ? (
         <EmptyState
           title={t('screen.loadFailed')}

@@ -13,6 +13,8 @@ import { usePullToRefresh } from './use-pull-to-refresh.ts';
 
 interface FileListProps extends FileRowHandlers {
   listing: SFTPDirectoryListing;
+  /** Its row stays marked until the folder opens. */
+  wantedPath: string;
   showHidden: boolean;
   canRefresh: boolean;
   onOpenPath: (path: string) => void;
@@ -22,6 +24,7 @@ interface FileListProps extends FileRowHandlers {
 /** A folder's content. Only the rows near the window are drawn: there may be thousands. */
 export const FileList = memo(function FileList({
   listing,
+  wantedPath,
   showHidden,
   canRefresh,
   onOpenPath,
@@ -66,7 +69,11 @@ export const FileList = memo(function FileList({
         {(row, index) =>
           row.length === 0 ? (
             <div key=".." className={classNames(styles.row, styles.first, rows.length === 1 && styles.last)}>
-              <ParentDirectoryRow path={listing.parentPath ?? '/'} onOpen={onOpenPath} />
+              <ParentDirectoryRow
+                path={listing.parentPath ?? '/'}
+                isOpening={listing.parentPath === wantedPath}
+                onOpen={onOpenPath}
+              />
             </div>
           ) : (
             // A row that is pushed aside must not become another file's.
@@ -79,7 +86,7 @@ export const FileList = memo(function FileList({
               )}
             >
               {row.map((entry) => (
-                <FileRow key={entry.path} entry={entry} {...handlers} />
+                <FileRow key={entry.path} entry={entry} isOpening={entry.path === wantedPath} {...handlers} />
               ))}
             </div>
           )

@@ -21,11 +21,12 @@ export interface FileRowHandlers {
 /** One file or folder. A push aside uncovers what is done most. */
 export const FileRow = memo(function FileRow({
   entry,
+  isOpening,
   onOpen,
   onMore,
   onRename,
   onDelete,
-}: FileRowHandlers & { entry: SFTPEntry }) {
+}: FileRowHandlers & { entry: SFTPEntry; isOpening: boolean }) {
   const { t } = useTranslation('sftp');
   const name = shownName(entry.name);
   const RowIcon = entry.isSymlink ? Link : entry.isDir ? Folder : File;
@@ -50,6 +51,7 @@ export const FileRow = memo(function FileRow({
         <button
           type="button"
           className={styles.press}
+          aria-busy={isOpening || undefined}
           aria-label={`${t(entry.isDir ? 'screen.folder' : 'screen.file')} ${name}`}
           aria-description={entryDetail(entry)}
           onClick={() => onOpen(entry)}

@@ -7,16 +7,18 @@ import styles from './parent-directory-row.module.css';
 
 interface ParentDirectoryRowProps {
   path: string;
+  isOpening: boolean;
   onOpen: (path: string) => void;
 }
 
-export function ParentDirectoryRow({ path, onOpen }: ParentDirectoryRowProps) {
+export function ParentDirectoryRow({ path, isOpening, onOpen }: ParentDirectoryRowProps) {
   const { t } = useTranslation('sftp');
   return (
     <button
       type="button"
       className={styles.row}
       aria-label={t('screen.parentDirectory')}
+      aria-busy={isOpening || undefined}
       onClick={() => onOpen(path)}
     >
       <IconTile icon={CornerLeftUp} />

@@ -34,6 +34,7 @@ test('an upload that ends brings nobody back from the way to another folder', as
   asked[0]?.answer.resolve(found('/home/u'));
   await first;
   directory.load('/far');
+  expect(now()).toMatchObject({ listing: { path: '/home/u' }, wantedPath: '/far' });
   const refresh = directory.refresh();
   expect(asked.map(({ path }) => path)).toEqual(['~', '/far', '/far']);
   asked[2]?.answer.resolve(found('/far'));

@@ -7,6 +7,8 @@ import { createObserved } from '#platform/observed.ts';
 export interface DirectoryState {
   /** The last one that could be read. */
   listing: SFTPDirectoryListing | null;
+  /** The folder that the user has gone to, also while it is still on its way. */
+  wantedPath: string;
   loading: 'load' | 'refresh' | null;
   /** The user's text of why the last load has failed. */
   error: string | null;
@@ -42,6 +44,7 @@ export function createRemoteDirectory({
 }: RemoteDirectoryOptions): RemoteDirectory {
   const state = createObserved<DirectoryState>({
     listing: null,
+    wantedPath: startPath,
     loading: null,
     error: null,
     busy: null,
@@ -49,30 +52,26 @@ export function createRemoteDirectory({
   });
   const update = (changes: Partial<DirectoryState>) => state.set({ ...state.get(), ...changes });
   let newestLoad = 0;
-  /** The folder that the user has gone to, also while it is still on its way. */
-  let wantedPath = startPath;
 
   const directory: RemoteDirectory = {
     state,
     async load(path, kind = 'load') {
       const load = ++newestLoad;
-      wantedPath = path;
-      update({ loading: kind, error: null });
+      update({ wantedPath: path, loading: kind, error: null });
       try {
         const { listing, file } = await find(path);
         if (load !== newestLoad) return null;
-        wantedPath = listing.path;
-        update({ listing, loading: null });
+        update({ listing, wantedPath: listing.path, loading: null });
         return file;
       } catch (error) {
         if (load !== newestLoad) return null;
-        wantedPath = state.get().listing?.path ?? startPath;
-        update({ error: translateError(error), loading: null });
+        const wantedPath = state.get().listing?.path ?? startPath;
+        update({ wantedPath, error: translateError(error), loading: null });
         return null;
       }
     },
     async refresh() {
-      await directory.load(wantedPath, state.get().loading ?? 'refresh');
+      await directory.load(state.get().wantedPath, state.get().loading ?? 'refresh');
     },
     async change(label, run) {
       update({ busy: label });

@@ -47,17 +47,13 @@ export function SFTPScreen() {
   const directory = useRemoteDirectory(session, shownBefore);
   const transfers = useManagedSFTPTransfers(sessionId);
 
-  const latest = useRef({ directory });
+  const latest = useRef(directory);
   useEffect(() => {
-    latest.current = { directory };
+    latest.current = directory;
   }, [directory]);
-  useEffect(() => followArrivals(sessionId, () => void latest.current.directory?.refresh()), [sessionId]);
+  useEffect(() => followArrivals(sessionId, () => void latest.current?.refresh()), [sessionId]);
   const actions = useMemo(
-    () =>
-      createFileActions({
-        sessionId,
-        directory: () => latest.current.directory,
-      }),
+    () => createFileActions({ sessionId, directory: () => latest.current }),
     [sessionId],
   );
 
@@ -103,7 +99,7 @@ export function SFTPScreen() {
   const handlers = useMemo(
     () => ({
       onOpen(entry: SFTPEntry) {
-        if (entry.isDir) void latest.current.directory?.load(entry.path);
+        if (entry.isDir) void latest.current?.load(entry.path);
         else if (isImagePreviewable(entry)) setImageEntry(entry);
         else if (isTextPreviewable(entry)) setTextEntries([entry]);
         else setActionEntry(entry);
@@ -119,10 +115,10 @@ export function SFTPScreen() {
         }),
       onDelete: (entry: SFTPEntry) => void actions.remove(entry),
       async onOpenPath(path: string) {
-        const file = await latest.current.directory?.load(path);
+        const file = await latest.current?.load(path);
         if (file) handlers.onOpen(file);
       },
-      onRefresh: () => void latest.current.directory?.refresh(),
+      onRefresh: () => void latest.current?.refresh(),
       onShowTransfers: () => setSheet('transfers'),
     }),
     [actions],

@@ -363,6 +363,29 @@ test('a question of the assistant leaves the cursor with who writes @wide', asyn
   await expect(composer(page)).toHaveValue('And then?');
 });
 
+test('over a slow line an answer stays that was chosen before the earlier choice is back @phone', async ({
+  page,
+}) => {
+  let delay = 0;
+  await page.routeWebSocket(/./, (socket) => {
+    socket.connectToServer().onMessage((message) => void setTimeout(() => socket.send(message), delay));
+  });
+  await page.reload();
+  await setUpAssistant(page, service.url);
+  answers = [
+    { calls: [{ name: 'ask_user_question', arguments: { question: 'Which?', options: ['All', 'None'] } }] },
+  ];
+  await ask(page, 'Go');
+  await page.getByRole('radio', { name: 'All' }).click();
+  await goBack(page);
+  delay = 500;
+  await page.goForward();
+  const other = page.getByRole('radio', { name: 'None' });
+  await other.click();
+  await page.waitForTimeout(3 * delay);
+  await expect(other).toBeChecked();
+});
+
 test('a conversation of yesterday goes on, is renamed and deleted', async ({ page, isMobile }) => {
   await setUpAssistant(page, service.url);
   answers = [{ text: 'First answer.' }, { text: 'Second answer.' }];

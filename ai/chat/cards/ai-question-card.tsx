@@ -27,13 +27,15 @@ export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
   const chat = useAIChat();
   const { executionId } = execution;
   const { question, options } = readQuestion(execution);
-  const [{ choice, text }, setAnswer] = useState<Answer>({ choice: options.length ? null : -1, text: '' });
+  const [first] = useState<Answer>({ choice: options.length ? null : -1, text: '' });
+  const [{ choice, text }, setAnswer] = useState(first);
   useEffect(() => {
     notes.read(executionId).then(
-      (found) => found && setAnswer(found),
+      // On a slow line the user may have begun anew.
+      (found) => found && setAnswer((now) => (now === first ? found : now)),
       () => {},
     );
-  }, [executionId]);
+  }, [executionId, first]);
   const keep = (next: Answer) => {
     setAnswer(next);
     notes.write(executionId, next);

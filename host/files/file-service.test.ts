@@ -1,7 +1,18 @@
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import {
+  type FileHandle,
+  mkdir,
+  mkdtemp,
+  open,
+  readdir,
+  readFile,
+  realpath,
+  rm,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { HostServices } from '#contract/host-services.ts';
 import { createHostCore, type OpenHostCore } from '#host/create-host-core.ts';
 import { openFilePlaces, uriOf } from './file-places.ts';
@@ -95,6 +106,22 @@ test('files are written, found, moved and removed', async () => {
   await files.delete(`${documents}/moved`);
   await files.delete(`${documents}/moved`);
   expect((await files.list(documents)).map(({ name }) => name).sort()).toEqual(['copied', 'some folder']);
+});
+
+test('a piece is written whole though a disk that is nearly full takes a part of it first', async () => {
+  const file = await open(join(folder, 'outside'));
+  vi.spyOn(Object.getPrototypeOf(file) as FileHandle, 'writev').mockImplementationOnce(async function (
+    this: FileHandle,
+    buffers,
+    position,
+  ) {
+    const { bytesWritten } = await this.write(buffers[0] as Uint8Array, 0, 2, position);
+    return { bytesWritten, buffers };
+  });
+  await file.close();
+  await services.files.writePiece(`${documents}/piece`, 1, Buffer.from('photo'));
+  expect(await services.files.readText(`${documents}/piece`)).toBe('\0photo');
+  await services.files.delete(`${documents}/piece`);
 });
 
 test('a file is found in the moment in which it comes', async () => {

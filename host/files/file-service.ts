@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { FileCalls, FileFacts } from '#contract/platform/files.ts';
 import { mediaTypeOf } from '#modules/velmora-files/media-type.ts';
-import { copyWhole, isDraft, moveWhole, writeWhole } from '#modules/velmora-files/whole-file.ts';
+import { copyWhole, isDraft, moveWhole, writeAt, writeWhole } from '#modules/velmora-files/whole-file.ts';
 import { type FilePlaces, pathOf, uriOf } from './file-places.ts';
 
 /** `changed` hears of every path that was written, moved or deleted, before the caller does. */
@@ -53,7 +53,7 @@ export function createFileService(places: FilePlaces, changed: (path: string) =>
       const path = await places.locate(uri);
       await mkdir(dirname(path), { recursive: true });
       const file = await open(path, constants.O_WRONLY | constants.O_CREAT);
-      await file.writev([bytes], position).finally(() => file.close());
+      await writeAt(file, position, [bytes]).finally(() => file.close());
       await changed(path);
     },
     async copy(fromUri, toUri) {

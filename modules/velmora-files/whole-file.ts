@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { cp, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { cp, type FileHandle, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 /** Marks what a crash may leave behind; no list shows it. */
@@ -10,6 +10,13 @@ export const isDraft = (name: string): boolean => name.endsWith(draftEnding);
 /** A crash leaves the old content or the new, never a part. */
 export function writeWhole(path: string, content: string | Uint8Array, mode = 0o666): Promise<void> {
   return replaceWhole(path, (draft) => writeFile(draft, content, { mode, flush: true }));
+}
+
+/** A disk with too little room takes a part of it without a word, and refuses only the rest. */
+export async function writeAt(file: FileHandle, position: number, pieces: Uint8Array[]): Promise<void> {
+  const { bytesWritten } = await file.writev(pieces, position);
+  const rest = pieces.reduce((sum, { length }) => sum + length, -bytesWritten);
+  if (rest > 0) await writeAt(file, position + bytesWritten, [Buffer.concat(pieces).subarray(-rest)]);
 }
 
 /** Also copies a folder, where none stands yet. */

@@ -1,7 +1,7 @@
 import { type FileHandle, open, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { type Failure, failureWords } from '#contract/failure.ts';
-import { replaceWhole } from '#modules/velmora-files/whole-file.ts';
+import { replaceWhole, writeAt } from '#modules/velmora-files/whole-file.ts';
 import type { DownloadedPart } from './downloaded-parts.ts';
 import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
 import { explained, fileFailure, localFailure } from './file-failure.ts';
@@ -43,7 +43,7 @@ export async function downloadFile(
     const receive = async (file: FileHandle) => {
       const options = { pace: sftp.pace, signal, from: received };
       const reading = readBlocks(remote, size, options, async (position, pieces) => {
-        await file.writev(pieces, position);
+        await writeAt(file, position, pieces);
         early.set(position, sizeOf(pieces));
         transferred += sizeOf(pieces);
         requireRoom(transferred);

@@ -3,7 +3,7 @@ import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { type HostGroup, insertHostGroup } from './host-group-tree.ts';
 
-const hostGroupsKey = 'host_groups';
+export const hostGroupsKey = 'host_groups';
 
 export const listHostGroupsInternal = (handle: DatabaseHandle): Promise<HostGroup[]> =>
   getJSONValue(handle, hostGroupsKey, []);

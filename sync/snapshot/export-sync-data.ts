@@ -5,6 +5,7 @@ import { getJSONValue } from '#core/database/json-values.ts';
 import type { PayloadRow } from '#core/database/payload.ts';
 import { credentialSecrets, hostSecrets, readAllSecrets } from '#core/database/record-secrets.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
+import { hostGroupsKey } from '#core/hosts/host-group-records.ts';
 import { withPrivateTexts } from '#core/hosts/private-settings.ts';
 import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorite-records.ts';
 import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
@@ -15,7 +16,6 @@ import { hydrateZorvaneInSettings } from '#session/bastion/zorvane-settings-reco
 
 import { settingsForSyncExport } from './sync-settings-filter.ts';
 
-export const hostGroupsKey = 'host_groups';
 export const assetLogosKey = 'asset_logos';
 
 /** The whole synced library, with all secrets in clear. Rejects rather than leave out what can't be read. */

@@ -6,6 +6,7 @@ import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { migrateNetworkProxies } from '#core/database/migrations/network-proxy-migration.ts';
 import { replaceRecords } from '#core/database/replace-records.ts';
 import { writeRecord } from '#core/database/write-record.ts';
+import { hostGroupsKey } from '#core/hosts/host-group-records.ts';
 import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorite-records.ts';
 import { replaceHosts } from '#core/hosts/synced-hosts.ts';
 import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
@@ -14,7 +15,7 @@ import { isPlainRecord } from '#core/plain-record.ts';
 import { writePortForward } from '#core/port-forwards/port-forward-records.ts';
 import { writeSnippet, writeSnippetGroup } from '#core/snippets/snippet-records.ts';
 import { moveZorvaneSecretsOut } from '#session/bastion/zorvane-settings-record.ts';
-import { assetLogosKey, hostGroupsKey } from './export-sync-data.ts';
+import { assetLogosKey } from './export-sync-data.ts';
 import { requireKnownVersion } from './sync-data-format.ts';
 import { settingsForSyncImport } from './sync-settings-filter.ts';
 

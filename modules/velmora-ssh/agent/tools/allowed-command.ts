@@ -3,7 +3,7 @@ import { type AgentHost, cutOff, type HostAccess } from '#modules/velmora-ssh/ag
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
 import { createClippedText } from './clipped-text.ts';
 import { withoutVariables } from './hide-secrets.ts';
-import { exportsOf, findShell, sudoWithoutQuestion } from './run-look.ts';
+import { exportsOf, findShell, killedCode, sudoWithoutQuestion } from './run-look.ts';
 import { type Outcome, Stopped, ToolFailure } from './tool.ts';
 
 /**
@@ -20,7 +20,6 @@ interface AllowedCommand {
 export class RunsOn extends Error {}
 
 const cannotEnd = 'It could not be ended, and may still run on the server.';
-const killedCode = 137;
 const retryMs = 1000;
 /** Beyond the time that the server itself takes. */
 const patienceMs = 30_000;

@@ -16,7 +16,7 @@ const start = '\x1estart\n';
 export const findShell = 'shell=$(command -v bash || command -v sh)';
 /** In characters. Nobody reads on for ever, and the line to a phone is thin. */
 const mostOutput = 20_000_000;
-const killedCode = 137;
+export const killedCode = 137;
 /** Where its line is lost without a word. */
 const mostSeconds = 3600;
 

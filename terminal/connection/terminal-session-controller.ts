@@ -20,6 +20,8 @@ export interface TerminalSessionController {
   supportsSSHTools: boolean;
   canOpenSFTP: boolean;
   retry: () => void;
+  /** Ends the session. Another terminal takes its place, where there is one; else the screen is left. */
+  close: () => void;
   /** Leaves the screen and ends the session. */
   disconnect: () => void;
   /** With a file it opens that in the editor. */

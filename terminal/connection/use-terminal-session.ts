@@ -37,7 +37,19 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
     setLeft(session);
     navigation.back();
   };
-  useEndOfSession(isFocused && !left ? session : null, leave);
+  const close = () => {
+    const next = id && sshSessionManager.getPreferredReturnSession(id);
+    if (next)
+      navigation.setParameters({
+        sessionId: next.id,
+        hostId: next.hostId,
+        mode: 'shell',
+        overlay: undefined,
+      });
+    else leave();
+    if (id) void sshSessionManager.destroy(id);
+  };
+  useEndOfSession(isFocused && !left ? session : null, close);
 
   const connectionState = session ? stateOf(session) : found.id === undefined ? 'connecting' : 'missing-host';
   const isMissing = connectionState === 'missing-host';
@@ -62,6 +74,7 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
     retry() {
       if (id) sshSessionManager.resume(id, { followsHost: true }).catch(() => {});
     },
+    close,
     disconnect() {
       leave();
       if (id) void sshSessionManager.destroy(id);

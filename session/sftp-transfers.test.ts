@@ -106,6 +106,15 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     await vi.waitFor(async () => expect(await left(`${documentDirectory}/Downloads`)).toEqual([]), soon);
   });
 
+  test('a page that has got no answer may ask once more, also when the connection has ended since', async () => {
+    const id = await openSession();
+    const wanted = [picked('once')];
+    manager.startSFTPUploads(id, wanted);
+    await sessions.destroyAll();
+    manager.startSFTPUploads(id, wanted);
+    expect(states()).toEqual(['once reading']);
+  });
+
   test('many transfers at once tell of their progress together', async () => {
     const id = await openSession();
     for (const _ of Array(8)) await download(id, 'large');

@@ -129,9 +129,9 @@ export function createSFTPTransfers(
     sessionId: string,
     wanted: Omit<SFTPTransfer, 'sessionId' | 'server' | 'transferred' | 'error'>,
   ): void {
-    const transfer = { ...wanted, sessionId, server: serverOf(sessionId), transferred: 0, error: null };
     // A page that has got no answer asks once more.
-    if (transfers.has(transfer.id)) return;
+    if (transfers.has(wanted.id)) return;
+    const transfer = { ...wanted, sessionId, server: serverOf(sessionId), transferred: 0, error: null };
     const wayOf = ({ direction, remotePath, server }: SFTPTransfer) =>
       `${direction} ${server.hostId} ${remotePath}`;
     // On its way again, a file counts no longer as failed. Its old copy must not come later, over the new one.

@@ -262,10 +262,15 @@ describe.runIf(labWorksHere)('a chat', () => {
     answers = [{ text: 'Never said', breaks: { after: 0, how: 'stall' } }];
     await Promise.all(['Third', 'Fourth', 'Fifth'].map(ask));
     chat.write({ text: 'half written', mentions: [] });
+    chat.edit(chat.get().queue.find(({ content }) => content === 'Fourth') as AIChatMessage);
+    chat.write({ text: 'Fourth, changed', mentions: [] });
     await stopAgents();
     await idle();
     expect(words().slice(2)).toEqual(['Third']);
-    expect(chat.get().draft.text).toBe('Fourth\nFifth\nhalf written');
+    expect(chat.get()).toMatchObject({
+      editing: null,
+      draft: { text: 'Fourth, changed\nFifth\nhalf written' },
+    });
   });
 
   test('stops what was on its way to the agent, whatever arrived with the stop', async () => {

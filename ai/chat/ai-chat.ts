@@ -435,15 +435,24 @@ export class AIChat {
     }
   }
 
-  /** What the user has written since stays, behind it. */
+  /** What the user has written since stays, behind it. While he changes another question, both wait. */
   private takeBack(message: AIChatMessage): void {
-    const { text, mentions } = this.state.draft;
-    const sent = draftOf(message);
+    const { editing, draft } = this.state;
+    const isChanged = editing?.id === message.id;
+    const sent = isChanged ? draft : draftOf(message);
+    const written = editing ? this.putAside : draft;
+    const next = {
+      text: [sent.text, written.text].filter(Boolean).join('\n'),
+      mentions: [...sent.mentions, ...written.mentions],
+    };
     this.set(withoutQueued(this.state, message.id));
-    this.write({
-      text: [sent.text, text].filter(Boolean).join('\n'),
-      mentions: [...sent.mentions, ...mentions],
-    });
+    if (editing && !isChanged) {
+      this.putAside = next;
+      this.compose({});
+    } else {
+      this.set({ editing: null });
+      this.write(next);
+    }
   }
 
   private compose(changes: Partial<Pick<ChatState, 'draft' | 'editing'>>): void {

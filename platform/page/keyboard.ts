@@ -42,6 +42,6 @@ export function createKeyboard(viewport: VisualViewport): Keyboard {
   };
 }
 
-const hasOnScreenKeyboard = () => matchMedia('(pointer: coarse)').matches;
+export const hasOnScreenKeyboard = () => matchMedia('(pointer: coarse)').matches;
 
 const isTyping = () => document.activeElement?.matches('input, textarea, [contenteditable]') ?? false;

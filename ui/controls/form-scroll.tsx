@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { hasOnScreenKeyboard } from '#platform/page/keyboard.ts';
 import { PageScroll, type PageScrollProps } from './page-scroll.tsx';
 
 interface FormScrollProps extends Pick<PageScrollProps, 'contentContainerStyle' | 'children'> {
@@ -26,7 +27,7 @@ export function FormScroll({ onEnter, ...content }: FormScrollProps) {
     const field = fields[index];
     if (!field) return;
     const next = fields[index + 1];
-    if (latest.current && !matchMedia('(pointer: coarse)').matches) {
+    if (latest.current && !hasOnScreenKeyboard()) {
       // What is typed into some fields counts once they are left.
       field.blur();
       field.focus();

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { hasOnScreenKeyboard } from '#platform/page/keyboard.ts';
 import { returnFocus } from '#ui/controls/return-focus.ts';
 import { followEdgeSwipe } from './edge-swipe.ts';
 import type { ScreenParameters } from './open-screens.ts';
@@ -68,7 +69,7 @@ export function StackScreen({
 function takeFocus(screen: HTMLElement, earlier: Element | null) {
   if (screen.contains(document.activeElement)) return;
   // On a touch screen, focusing a field would bring up the keyboard.
-  const isUnwanted = earlier?.matches('input, textarea') && matchMedia('(pointer: coarse)').matches;
+  const isUnwanted = earlier?.matches('input, textarea') && hasOnScreenKeyboard();
   const target = earlier instanceof HTMLElement && earlier.isConnected && !isUnwanted ? earlier : screen;
   returnFocus(target);
 }

@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react';
 import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import { hasOnScreenKeyboard } from '#platform/page/keyboard.ts';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './ai-chat-composer.module.css';
@@ -22,7 +23,7 @@ export function AIChatComposer() {
 
   /** What is typed next belongs to the next question, also when a button goes. An on-screen keyboard would cover the chat. */
   const takeFocus = () => {
-    if (!matchMedia('(pointer: coarse)').matches) input.current?.focus();
+    if (!hasOnScreenKeyboard()) input.current?.focus();
   };
   useEffect(takeFocus, []);
   const submit = () => {

@@ -17,7 +17,7 @@ import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { type Answer, type ModelService, type Script, startModelService } from '#lab/model-service.ts';
 import type { Network } from '#modules/velmora-ssh/agent/web/fetch-page.ts';
 import { createVelmoraSSH, type VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
-import { type HostConfig, labHost } from './lab-engine.ts';
+import { type HostConfig, keysOfServers, labHost } from './lab-engine.ts';
 
 export type APIType = AgentProfile['apiType'];
 
@@ -79,18 +79,7 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
       return login;
     },
   });
-  const keys = new Map<string, string>();
-
-  async function hostKey(port: string): Promise<string> {
-    const known = keys.get(port);
-    if (known) return known;
-    const result = await engine.connect(labHost(port));
-    if (result.ok || result.error.code !== 'ssh_host_key_unknown')
-      throw new Error('The server showed no key.');
-    keys.set(port, result.error.details.publicKey);
-    return result.error.details.publicKey;
-  }
-
+  const hostKey = keysOfServers(engine);
   const knownHost = async (port: string) => labHost(port, { knownHostPublicKey: await hostKey(port) });
 
   return {

@@ -66,6 +66,21 @@ export interface LabEngine {
   closed(sessionId: string): Promise<SessionEvents['onClose']>;
 }
 
+/** Gives the host key of the server on a port, accepted like a user would. */
+export function keysOfServers({ connect }: Pick<VelmoraSSHEngine, 'connect'>): LabEngine['hostKey'] {
+  const keys = new Map<string, string>();
+  return async (port) => {
+    const name = String(port);
+    const known = keys.get(name);
+    if (known) return known;
+    const result = await connect(labHost(port));
+    if (result.ok || result.error.code !== 'ssh_host_key_unknown')
+      throw new Error('The server showed no key.');
+    keys.set(name, result.error.details.publicKey);
+    return result.error.details.publicKey;
+  };
+}
+
 export function createLabEngine({ acknowledge = true, folder = '/nonexistent' } = {}): LabEngine {
   const engine = createVelmoraSSH({
     folder,
@@ -74,7 +89,6 @@ export function createLabEngine({ acknowledge = true, folder = '/nonexistent' } 
   const events: LabEngine['events'] = [];
   const outputs = new Map<string, string>();
   const watchers = new Set<() => void>();
-  const keys = new Map<string, string>();
 
   for (const name of ['onData', 'onClose', 'onLatency', 'onChallenge'] as const) {
     engine.listen(name, (event) => {
@@ -108,16 +122,7 @@ export function createLabEngine({ acknowledge = true, folder = '/nonexistent' } 
     engine,
     events,
     output: (sessionId) => outputs.get(sessionId) ?? '',
-    async hostKey(port) {
-      const name = String(port);
-      const known = keys.get(name);
-      if (known) return known;
-      const result = await engine.connect(labHost(port));
-      if (result.ok || result.error.code !== 'ssh_host_key_unknown')
-        throw new Error('The server showed no key.');
-      keys.set(name, result.error.details.publicKey);
-      return result.error.details.publicKey;
-    },
+    hostKey: keysOfServers(engine),
     async open(port, changes) {
       const result = await engine.connect(
         labHost(port, { knownHostPublicKey: await lab.hostKey(port), ...changes }),

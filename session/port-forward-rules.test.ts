@@ -28,6 +28,7 @@ test.each<[Partial<PortForwardRule>, object | null, string | null, string | null
   [{ protocol: 'http', listenHost: '0.0.0.0' }, null, '127.0.0.1:80', 'http://127.0.0.1:80'],
   [{ protocol: 'tcp', listenHost: '0.0.0.0' }, null, '0.0.0.0:80', null],
   [{ protocol: 'https', listenHost: '::' }, null, '[::1]:80', 'https://[::1]:80'],
+  [{ protocol: 'http', listenHost: '[::1]' }, null, '[::1]:80', 'http://[::1]:80'],
   [{ listenHost: 'localhost' }, null, '127.0.0.1:80', null],
   [{ type: 'remote', protocol: 'http' }, null, '127.0.0.1:8080', 'http://127.0.0.1:8080'],
   [{ localPort: 0 }, null, null, null],

@@ -1,3 +1,4 @@
+import { joinAddress } from '#contract/server-address.ts';
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import type { PortForwardConfig, PortForwardProxy, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
@@ -53,6 +54,3 @@ const numbered = (host: string | undefined) => (host === 'localhost' ? '127.0.0.
 /** "All addresses" is nothing that a browser could open. */
 const loopbackFor = (host: string | undefined) =>
   host === '0.0.0.0' ? '127.0.0.1' : host === '::' ? '::1' : null;
-
-export const joinAddress = (host: string, port: number | string): string =>
-  host.includes(':') ? `[${host}]:${port}` : `${host}:${port}`;

@@ -1,3 +1,4 @@
+import { joinAddress } from '#contract/server-address.ts';
 import type { Host } from './host.ts';
 
 /** What leads to a host. */
@@ -8,9 +9,6 @@ export type ReachedHost = Pick<Host, 'address' | 'port' | 'connectMode' | 'proxy
  * hosts or proxies may use the same ones.
  */
 export function wayTo({ address, port, connectMode, proxyId = '', jumpHostIds = [] }: ReachedHost): string {
-  const name = address.trim();
-  // An IPv6 address may come with its brackets or without.
-  const place = `${name.includes(':') && !name.startsWith('[') ? `[${name}]` : name}:${port}`;
   const over = connectMode === 'proxy' ? [proxyId] : connectMode === 'jump' ? jumpHostIds : [];
-  return [...over.map((id) => id.trim()).filter(Boolean), place].join(' > ');
+  return [...over.map((id) => id.trim()).filter(Boolean), joinAddress(address.trim(), port)].join(' > ');
 }

@@ -1,3 +1,4 @@
+import { joinAddress } from '#contract/server-address.ts';
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import type { Bastion } from '#hosts/bastion.ts';
 import type { ZorvaneAsset } from '#session/bastion/zorvane-assets.ts';
@@ -19,8 +20,6 @@ export const protocolLabel = (protocol: HostSummary['protocol']): string =>
 /** The line under a host's name. */
 export function hostConnectionLabel({ protocol, serialPort, username, address, port }: HostSummary): string {
   if (protocol === 'serial') return `Serial · ${serialPort || address}`;
-  // An IPv6 address has colons of its own.
-  const place = /^[^[].*:/.test(address) ? `[${address}]` : address;
-  if (protocol === 'telnet') return `Telnet · ${place}:${port || 23}`;
-  return `${username ? `${username}@` : ''}${place}:${port}`;
+  if (protocol === 'telnet') return `Telnet · ${joinAddress(address, port || 23)}`;
+  return `${username ? `${username}@` : ''}${joinAddress(address, port)}`;
 }

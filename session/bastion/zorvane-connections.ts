@@ -1,3 +1,4 @@
+import { withoutBrackets } from '#contract/server-address.ts';
 import type { BastionConnection, BastionRoute, Login } from '#contract/ssh/connection.ts';
 import { initialTerminalSize, type TerminalSize } from '#contract/terminal-size.ts';
 import { getCredential, getCredentialSecrets } from '#core/credentials/credential-store.host.ts';
@@ -73,8 +74,7 @@ async function loadManagedKey(profile: ZorvaneProfile, credentialId: string): Pr
 }
 
 function gatewayOf({ sshHost, sshPort: port, baseUrl, sshProxyEnabled }: ZorvaneProfile) {
-  // An IPv6 address has its brackets in URLs only.
-  const host = sshHost.trim() || URL.parse(baseUrl)?.hostname.replace(/^\[(.*)\]$/, '$1');
+  const host = sshHost.trim() || withoutBrackets(URL.parse(baseUrl)?.hostname ?? '');
   if (!host) throw new AppError('errors:zorvane.invalidGateway');
   // Several instances may stand behind one name, each with a gateway of its own.
   const connectMode = sshProxyEnabled ? 'proxy' : 'direct';

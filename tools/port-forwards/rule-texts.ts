@@ -1,7 +1,7 @@
+import { joinAddress } from '#contract/server-address.ts';
 import type { PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
-import { joinAddress } from '#session/port-forward-rules.ts';
 
 /** Where it listens: the real port once it runs. On which of its addresses a server listens is its own choice. */
 export function listenText(

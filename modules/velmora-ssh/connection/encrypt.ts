@@ -3,6 +3,7 @@ import { isIP } from 'node:net';
 import { Duplex } from 'node:stream';
 import { setImmediate as othersTurn } from 'node:timers/promises';
 import { type ConnectionOptions, connect, type TLSSocket } from 'node:tls';
+import { withoutBrackets } from '#contract/server-address.ts';
 import { unlessAborted } from './deadline.ts';
 import { trustSystemAuthorities } from './system-authorities.ts';
 
@@ -28,7 +29,7 @@ export async function encrypt(
   // What happens to it meanwhile shows with the first read.
   stream.on('error', () => {});
   await trustSystemAuthorities();
-  const bare = host.replace(/^\[(.*)\]$/, '$1');
+  const bare = withoutBrackets(host);
   const servername = isIP(bare) ? '' : bare;
   const socket = readInTurns(stream, (error) => secured.destroy(error));
   let secured: TLSSocket;

@@ -1,4 +1,5 @@
 import type { Duplex } from 'node:stream';
+import { joinAddress } from '#contract/server-address.ts';
 import { plainFailure } from './connect-failure.ts';
 import type { Destination } from './reach.ts';
 import { readAnswer } from './read-answer.ts';
@@ -8,7 +9,7 @@ export async function connectThroughHTTPProxy(
   { host, port }: Destination,
   login: { username: string; password: string },
 ): Promise<void> {
-  const address = `${host.includes(':') && !host.startsWith('[') ? `[${host}]` : host}:${port}`;
+  const address = joinAddress(host, port);
   const lines = [`CONNECT ${address} HTTP/1.1`, `Host: ${address}`];
   if (login.username || login.password) {
     const token = Buffer.from(`${login.username}:${login.password}`).toString('base64');

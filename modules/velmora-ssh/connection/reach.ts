@@ -1,6 +1,7 @@
 import { connect, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { Client } from 'ssh2';
+import { withoutBrackets } from '#contract/server-address.ts';
 import type { NoProxy, ProxyServer } from '#contract/ssh/connection.ts';
 import { plainFailure } from './connect-failure.ts';
 import { unlessAborted } from './deadline.ts';
@@ -47,7 +48,7 @@ async function openStream(to: Destination, hop: Client | null, signal: AbortSign
 function openSocket({ host, port }: Destination): Promise<Socket> {
   const { promise, resolve, reject } = Promise.withResolvers<Socket>();
   const socket = connect({
-    host: host.replace(/^\[(.*)\]$/, '$1'),
+    host: withoutBrackets(host),
     port,
     // Without it a transfer is four times slower and a login takes twice as long.
     noDelay: true,
@@ -65,7 +66,7 @@ function openSocket({ host, port }: Destination): Promise<Socket> {
 
 function openForwarded(hop: Client, { host, port }: Destination): Promise<Duplex> {
   return new Promise((resolve, reject) => {
-    hop.forwardOut('127.0.0.1', 0, host.replace(/^\[(.*)\]$/, '$1'), port, (error, channel) => {
+    hop.forwardOut('127.0.0.1', 0, withoutBrackets(host), port, (error, channel) => {
       if (error) return reject(forwardFailure(error, `${host}:${port}`));
       channel.on('error', () => {});
       resolve(channel);

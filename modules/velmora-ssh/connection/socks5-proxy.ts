@@ -1,5 +1,6 @@
 import { isIP } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { withoutBrackets } from '#contract/server-address.ts';
 import { plainFailure } from './connect-failure.ts';
 import type { Destination } from './reach.ts';
 import { readAnswer } from './read-answer.ts';
@@ -53,7 +54,7 @@ const reasons: Record<number, string> = {
 };
 
 function addressOf(host: string): Buffer {
-  const bare = host.replace(/^\[(.*)\]$/, '$1');
+  const bare = withoutBrackets(host);
   if (isIP(bare) === 4) return Buffer.from([addressType.ipv4, ...bare.split('.').map(Number)]);
   if (isIP(bare) === 6) return Buffer.concat([Buffer.from([addressType.ipv6]), ipv6(bare)]);
   return Buffer.concat([Buffer.from([addressType.name]), short(bare)]);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Duplex } from 'node:stream';
 import { failureWords } from '#contract/failure.ts';
+import { joinAddress } from '#contract/server-address.ts';
 import type {
   PortForwardConfig,
   PortForwardRuntime,
@@ -59,7 +60,7 @@ export function createForward(
             targetHost: config.targetHost ?? (isRemote ? '127.0.0.1' : ''),
             targetPort: config.targetPort,
           }),
-      listenAddress: `${listenHost.includes(':') ? `[${listenHost}]` : listenHost}:${port}`,
+      listenAddress: joinAddress(listenHost, port),
       listenHost: config.listenHost ?? listenHost,
       listenPort: port,
       status,

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
 import { failureWords } from '#contract/failure.ts';
+import { withoutBrackets } from '#contract/server-address.ts';
 import { isBoundByOtherUser, isShared } from '#modules/velmora-ssh/connection-owner.ts';
 import type { Listener } from './open-listener.ts';
 
@@ -50,7 +51,7 @@ async function openDoor(host: string, port: number): Promise<Server> {
   // Who comes while it isn't known yet whether the port is ours alone has to come again.
   const door = createServer({ allowHalfOpen: true, noDelay: true }, (early) => early.destroy());
   door.maxConnections = mostConnections;
-  door.listen({ host: host.replace(/^\[(.*)\]$/, '$1'), port });
+  door.listen({ host: withoutBrackets(host), port });
   try {
     await once(door, 'listening');
   } catch (error) {

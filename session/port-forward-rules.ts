@@ -41,10 +41,13 @@ export function portForwardAccessTarget(
     : numbered(runtime?.listenHost || rule.listenHost);
   const port = isRemote ? (runtime?.targetPort ?? rule.remotePort) : (runtime?.listenPort ?? rule.localPort);
   if (port === 0) return null;
-  const isWeb = rule.type !== 'dynamic' && (rule.protocol === 'http' || rule.protocol === 'https');
+  const isWeb = leadsToWebPage(rule);
   const address = joinAddress((isWeb && loopbackFor(host)) || host || '127.0.0.1', port);
   return { address, url: isWeb ? `${rule.protocol}://${address}` : null };
 }
+
+export const leadsToWebPage = ({ type, protocol }: Forwarding): boolean =>
+  type !== 'dynamic' && (protocol === 'http' || protocol === 'https');
 
 const proxyProtocolOf = ({ proxyProtocol }: Forwarding): PortForwardProxy => proxyProtocol ?? 'socks5';
 

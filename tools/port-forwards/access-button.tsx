@@ -3,7 +3,7 @@ import type { PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { platform } from '#platform/platform.ts';
-import { portForwardAccessTarget } from '#session/port-forward-rules.ts';
+import { leadsToWebPage, portForwardAccessTarget } from '#session/port-forward-rules.ts';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { toast } from '#ui/controls/toast.tsx';
@@ -20,7 +20,7 @@ interface AccessButtonProps {
 /** Leads to a web page behind the forward; of all else it copies the address. */
 export function AccessButton({ rule, forward }: AccessButtonProps) {
   const { t } = useTranslation('tools');
-  const isWeb = rule.type !== 'dynamic' && (rule.protocol === 'http' || rule.protocol === 'https');
+  const isWeb = leadsToWebPage(rule);
   const access = portForwardAccessTarget(rule, forward);
   const use = async () => {
     if (!access) return;

@@ -41,7 +41,9 @@ test('forward opens a closed screen again, and a reload shows all that was open 
   await expectFront(page, '/host-form 1', 1);
   await page.goForward();
   await expectFront(page, '/host-form 11', 2);
+  await press(page, 'Open settings');
   await press(page, 'Rename screen');
+  await press(page, 'Back');
   await expectFront(page, '/host-form renamed', 2);
   await page.waitForFunction('JSON.stringify(history.state).includes("renamed")');
   await page.reload();

@@ -30,7 +30,7 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
   // After days without a page the session is gone, and its host is opened again.
   const unnamedHostId = isFocused && !left && !parameters.hostId ? live?.hostId : undefined;
   useEffect(() => {
-    if (unnamedHostId) navigation.setParameters({ hostId: unnamedHostId });
+    if (unnamedHostId) navigation.setParameters('/terminal', { hostId: unnamedHostId });
   }, [unnamedHostId]);
 
   const leave = () => {
@@ -40,7 +40,7 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
   const close = () => {
     const next = id && sshSessionManager.getPreferredReturnSession(id);
     if (next)
-      navigation.setParameters({
+      navigation.setParameters('/terminal', {
         sessionId: next.id,
         hostId: next.hostId,
         mode: 'shell',

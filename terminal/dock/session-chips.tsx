@@ -139,7 +139,7 @@ function CloseButton({ label, position, onClose }: { label: string; position: nu
 }
 
 function show({ id, hostId }: ManagedSSHSession): void {
-  navigation.setParameters({ sessionId: id, hostId, mode: 'shell' });
+  navigation.setParameters('/terminal', { sessionId: id, hostId, mode: 'shell' });
 }
 
 const showsTmux = ({ status, target }: ManagedSSHSession) => status === 'connected' && target.kind === 'tmux';

@@ -24,14 +24,19 @@ export function useTerminalInteractions(
       isKeyboardForTerminal: () => !document.activeElement?.closest('[role=dialog], [role=alertdialog]'),
       // A connection that breaks says so by itself.
       write: (id, text) => void sshSessionManager.write(id, text).catch(() => {}),
-      keepOverlay: (open) => navigation.setParameters({ overlay: open ?? undefined }),
+      keepOverlay: (open) => navigation.setParameters('/terminal', { overlay: open ?? undefined }),
       typeAtPrompt: sshSessionManager.typeAtPrompt,
       openForCommand(id, command) {
         const session = sshSessionManager.getSession(id);
         if (!session) return;
         const newId = sshSessionManager.openForCommand(session, command);
         const { hostId } = session;
-        navigation.setParameters({ sessionId: newId, hostId, mode: 'shell', overlay: undefined });
+        navigation.setParameters('/terminal', {
+          sessionId: newId,
+          hostId,
+          mode: 'shell',
+          overlay: undefined,
+        });
       },
       showFailure: (error) => void showOperationError(i18n.t('common:states.failed'), error),
     });

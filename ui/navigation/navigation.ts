@@ -34,13 +34,15 @@ export const navigation = {
     open(path, parameters, dismissedTo);
   },
 
-  /** Changes parameters of the screen in front without building it anew; undefined removes one. */
-  setParameters(parameters: Readonly<Record<string, string | undefined>>): void {
-    const now = screenStack.get().open;
-    const front = now.screens.at(-1);
-    if (!front) return;
-    const changed = readableParameters(front.path, { ...front.parameters, ...parameters });
-    screenStack.show(withFrontReplaced(now, { ...front, parameters: changed }), { animated: false });
+  /** Changes parameters of the newest screen with this path without building it anew; undefined removes one. */
+  setParameters<Screen extends Path>(path: Screen, parameters: ParametersOf<Screen>): void {
+    const { tabs, screens } = screenStack.get().open;
+    const index = screens.findLastIndex((each) => each.path === path);
+    const found = screens[index];
+    if (!found) return;
+    const changed = readableParameters(path, { ...found.parameters, ...parameters });
+    const next = screens.with(index, { ...found, parameters: changed });
+    screenStack.show({ tabs, screens: next }, { animated: false });
   },
 
   selectTab(path: TabPath): void {

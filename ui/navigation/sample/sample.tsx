@@ -25,7 +25,7 @@ function SampleScreen({ path }: { path: Path }) {
     'Open screen': () => navigation.push('/host-form', { hostId: `${hostId}1` }),
     'Open transit screen': () => navigation.push('/diagnostics'),
     'Open failing screen': () => navigation.push('/about'),
-    'Rename screen': () => navigation.setParameters({ hostId: 'renamed' }),
+    'Rename screen': () => navigation.setParameters('/host-form', { hostId: 'renamed' }),
     'Replace screen': () => navigation.replace('/host-form', { hostId: 'replaced' }),
     'Dismiss to settings': () => navigation.dismissTo('/settings'),
     'Open settings': () => navigation.push('/settings'),

@@ -18,8 +18,8 @@ export async function changeComposeProject(
 const script = `
 action=$1 project=$2 service=$3
 of_project="label=com.docker.compose.project=$project"
+once=$(docker ps -aq --filter "$of_project" --filter label=com.docker.compose.oneoff=True) || exit 1
 containers() {
-  once=$(docker ps -aq --filter "$of_project" --filter label=com.docker.compose.oneoff=True)
   docker ps -aq --filter "$of_project" \${service:+--filter "label=com.docker.compose.service=$service"} "$@" |
     grep -vxF "$once"
 }

@@ -64,6 +64,9 @@ describe.skipIf(!labWorksHere)('docker', () => {
     chmodSync(socket, 0o600);
     expect((await overview()).status).toMatchObject({ available: false, errorCode: 'permission_denied' });
     await expect(engine.dockerPruneImages(id, true)).rejects.toMatchObject(said('permission denied'));
+    // It says nothing of the project's containers.
+    const restart = engine.dockerComposeAction(id, 'shop', '', 'restart');
+    await expect(restart).rejects.not.toMatchObject(said('no containers'));
     chmodSync(socket, 0o666);
     expect((await overview()).status).toMatchObject({
       available: true,

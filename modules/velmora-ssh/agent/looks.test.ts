@@ -320,5 +320,8 @@ describe.runIf(labWorksHere)('a look', () => {
     expect(found.map(({ state }) => state)).toEqual(states);
     expect(found.at(-1)?.output).toContain('hosts: tester\n');
     expect(found[0]?.touched).toBe('cannot be tried first');
+    // Nor is there any shell for scripts.
+    inHome(`sed -i '1i [ "$PS1" ] || exit' .bashrc`);
+    expect(await look(['uptime'])).toMatchObject([{ touched: 'cannot be tried first' }]);
   });
 });

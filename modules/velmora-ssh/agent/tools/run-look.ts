@@ -57,7 +57,7 @@ export async function runLook(
   const finish = (exitCode: number | null) => {
     output.add(rest);
     if (hasBegun) resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
-    else reject(new ChangedMeanwhile('cannot'));
+    else reject(new ChangedMeanwhile(judge ? 'cannot' : 'cannot be tried first'));
   };
   const add = (text: string) => {
     hasBegun = true;

@@ -1,6 +1,6 @@
 import type { AgentSettings, AIGlobalHost } from '#contract/ssh/agent.ts';
 import { fileEdit } from './tools/file-edit.ts';
-import { fileRead } from './tools/file-read.ts';
+import { createFileRead } from './tools/file-read.ts';
 import { fileWrite } from './tools/file-write.ts';
 import { onHost } from './tools/on-host.ts';
 import { createSearchHosts } from './tools/search-hosts.ts';
@@ -25,7 +25,9 @@ export interface ToolScope {
 export function createTools({ settings, globalHosts, access, network, ended }: ToolScope): Map<string, Tool> {
   const { commandTimeoutSecs } = settings;
   const onHosts = [
-    ...(access === 'all' ? [createTerminalExecute(commandTimeoutSecs), fileRead, fileWrite, fileEdit] : []),
+    ...(access === 'all'
+      ? [createTerminalExecute(commandTimeoutSecs), createFileRead(commandTimeoutSecs), fileWrite, fileEdit]
+      : []),
     ...(access !== 'none' ? [createShellIO(ended)] : []),
   ];
   const tools = [

@@ -74,6 +74,19 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     expect(chat.executions().map(({ result }) => result?.output)).toEqual(['-n df\n', '-S id\n']);
   });
 
+  test('takes no file for empty whose text is still on its way', async () => {
+    const agent = await startWith([uses('file_read', { path: '/etc/hostname' })]);
+    const terminal = await agent.openTerminal(port);
+    const startUp = await readFile(`${lab.folder}/home/.bashrc`, 'utf8');
+    await putFile('.bashrc', `sleep 6\n${startUp}`);
+    onTestFinished(() => putFile('.bashrc', startUp));
+    const chat = await agent.start({ terminal }, { settings: { commandTimeoutSecs: 1 } });
+    await chat.say('What is its name?');
+    expect(chat.executions()).toMatchObject([
+      { state: 'failed', result: { output: expect.stringContaining('not read within 1 second') } },
+    ]);
+  });
+
   test('changes no file that is, or would be, so long that it holds up others', async () => {
     await putFile('ports.txt', 'port\n'.repeat(5500));
     await putFile('long.txt', 'pass=>['.repeat(1_000_000));

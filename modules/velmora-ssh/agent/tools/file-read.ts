@@ -6,9 +6,7 @@ import type { HostTool } from './on-host.ts';
 import { findFile, readFile, textOf } from './remote-file.ts';
 import { ChangedMeanwhile, type Outcome, ToolFailure } from './tool.ts';
 
-const patienceMs = 20_000;
-
-export const fileRead: HostTool = {
+export const createFileRead = (timeoutSecs: number): HostTool => ({
   name: 'file_read',
   description:
     'Reads a text file on the server. Long files come in parts: the answer says from which line to go on.',
@@ -25,14 +23,17 @@ export const fileRead: HostTool = {
     const asked = input.text('path');
     const file = pathForShell(asked);
     const part = `head -c 0 -- ${file} && tail -n +${startLine} -- ${file} | head -c ${longestPart}`;
-    const { finish } = await prepareLook(part, patienceMs, context);
+    const { finish } = await prepareLook(part, timeoutSecs * 1000, context);
     const path = finish ? asked : await findFile(host, asked, signal);
     return {
       arguments: { path, ...(startLine > 1 && { startLine }) },
       risk: risk(finish ? 'reads' : 'unclear'),
       async run(either) {
         if (finish) {
-          const { output, exitCode } = await finish();
+          const { output, exitCode, isRunning } = await finish();
+          // What has come by then would pass for all that the file holds.
+          if (isRunning)
+            throw new ToolFailure(`${path} was not read within ${timeoutSecs} seconds. Try it again.`);
           return exitCode ? { output, exitCode } : showPart(output, startLine, path);
         }
         const { path: now, content } = await readFile(host, path, either);
@@ -44,7 +45,7 @@ export const fileRead: HostTool = {
       },
     };
   },
-};
+});
 
 /** In bytes. */
 const longestPart = shownLimit - 200;

@@ -283,14 +283,14 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     await expect.poll(() => isRunning(sleep), patient).toBe(false);
   });
 
-  test('has only the shell on restricted devices, and waits until it greets', async () => {
+  test('has only the shell on restricted devices, and waits for its prompt', async () => {
     const startUp = await readFile(`${lab.folder}/home/.bashrc`, 'utf8');
     await putFile('.bashrc', `sleep 0.7\n${startUp}`);
     onTestFinished(() => putFile('.bashrc', startUp));
     const agent = await startWith([
       uses('shell_io', { action: 'open' }),
       uses('shell_io', { action: 'write', input: 'show version\n' }),
-      uses('shell_io', { action: 'write', input: 'reload\n' }),
+      uses('shell_io', { action: 'write', input: 'sleep 1; reload\n' }),
       uses('shell_io', { action: 'write', input: 'show version\n' }),
       { text: 'Done.' },
     ]);
@@ -299,6 +299,7 @@ describe.runIf(labWorksHere)('the assistant beside a terminal', () => {
     await device.say('Which version runs there?');
     const [open, look, reload, again] = device.executions();
     expect(look).toMatchObject({ state: 'succeeded', result: { output: expect.stringContaining('show') } });
+    expect(reload?.result?.output).toContain('not found');
     // The user's start-up files may lead into what he is doing there. Once something else was typed, the device may be waiting for anything.
     const asked = device.events.flatMap((event) =>
       event.type === 'tool_execution' && event.execution.state === 'awaiting_approval'

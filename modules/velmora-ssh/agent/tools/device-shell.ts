@@ -47,7 +47,6 @@ export async function openDeviceShell(
     let output = createClippedText();
     let lastOutput = performance.now();
     let hasOnlyLooked = true;
-    let isStarting = true;
     /** The end of what it has said since the last input. */
     let end = '';
     let latest = '';
@@ -74,16 +73,15 @@ export async function openDeviceShell(
       ended: shell.ended,
       write(text) {
         hasOnlyLooked &&= onlyLooks(text);
-        isStarting = false;
         end = '';
         shell.line.write(encodeText(text, encoding));
         lastOutput = performance.now();
       },
       async answer(waiting) {
         const start = performance.now();
-        // After the whole lines of a greeting comes a prompt, however long that takes.
-        const isGreeting = () => isStarting && !/[^\r\n]$/.test(withoutSequences(end));
-        const isQuiet = () => performance.now() - lastOutput >= quietMs && !isGreeting();
+        // After whole lines comes a prompt, however long the device or the way to it takes.
+        const isMidway = () => !shell.hasExited() && !/[^\r\n]$/.test(withoutSequences(end));
+        const isQuiet = () => performance.now() - lastOutput >= quietMs && !isMidway();
         while (performance.now() - start < patienceMs && !isQuiet())
           await wait(50, undefined, { signal: waiting });
         const text = withoutSequences(output.toString()).replaceAll('\r\n', '\n');

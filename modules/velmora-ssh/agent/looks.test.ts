@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
@@ -320,6 +320,19 @@ describe.runIf(labWorksHere)('a look', () => {
     expect(found.map(({ state }) => state)).toEqual(states);
     expect(found.at(-1)?.output).toContain('hosts: tester\n');
     expect(found[0]?.touched).toBe('cannot be tried first');
+
+    // A look that nobody waits for any more is over there, too.
+    const pipe = `/etc/pipe.${process.pid}`;
+    inPeer(`mkfifo -m 644 ${pipe}`);
+    const answers = [runs(`cat ${pipe}`)];
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const settings = { commandTimeoutSecs: 1 };
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { settings });
+    await chat.say('Go');
+    expect(chat.executions()).toMatchObject([{ state: 'timed_out' }]);
+    await expect.poll(() => spawnSync('pgrep', ['-f', `cat ${pipe}`]).status, { timeout: 10_000 }).toBe(1);
+
     // Nor is there any shell for scripts.
     inHome(`sed -i '1i [ "$PS1" ] || exit' .bashrc`);
     expect(await look(['uptime'])).toMatchObject([{ touched: 'cannot be tried first' }]);

@@ -4,6 +4,7 @@ import { namesOfServices } from '#modules/velmora-ssh/agent/approval/known-progr
 import { openFiles, openTexts, secretNames } from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
+import { terminate } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
 import { createClippedText } from './clipped-text.ts';
@@ -94,7 +95,8 @@ export async function runLook(
   try {
     return await unlessAborted(signal, promise);
   } finally {
-    // Ends what still runs.
+    // Ends what still runs. Beside a judge, the look does that by itself.
+    if (!judge) terminate(connection.client, channel);
     channel.close();
   }
 }

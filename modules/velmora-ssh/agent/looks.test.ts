@@ -63,6 +63,7 @@ describe.runIf(labWorksHere)('a look', () => {
         'True\n',
       'kill 1 2>/dev/null; echo $?': '1\n',
       'timeout 1 sleep 5; echo $?': '124\n',
+      yes: expect.stringMatching(/\n\[Ended here, .*\]$/),
       'cat missing.txt 2>/dev/null || echo none': 'none\n',
       'readlink /proc/$PPID/exe': expect.stringContaining('/perl'),
       // What needs a service goes by the arguments that it has really got, and runs outside.

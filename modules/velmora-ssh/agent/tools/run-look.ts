@@ -64,7 +64,10 @@ export async function runLook(
     hasBegun = true;
     output.add(text);
     length += text.length;
-    if (length > mostOutput) finish(null);
+    if (length <= mostOutput) return;
+    // Its last lines would pass for the end of a log.
+    output.add('\n[Ended here, as it says too much. There is more.]');
+    finish(null);
   };
   channel.on('close', (code: number | null | undefined) => {
     if (code === undefined) reject(new Error('The connection closed while the command ran.'));

@@ -190,6 +190,6 @@ function hiddenText({ arguments: given, fileDiff }: ToolExecution): string | nul
 /** The server's own words and paths stand beside the message, of any length. */
 function reasonOf(error: unknown): string {
   const { message, details } = error as Error & { details?: { message?: unknown } };
-  const more = typeof details?.message === 'string' ? `: ${details.message}` : '';
-  return clip(`${message}${more}`);
+  if (typeof details?.message !== 'string') return clip(message);
+  return clip(`${message.replace(/\.$/, '')}: ${details.message}`);
 }

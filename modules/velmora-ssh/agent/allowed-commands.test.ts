@@ -133,7 +133,7 @@ describe.runIf(labWorksHere)('what the user has allowed', () => {
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { settings });
     await chat.say('Begin it');
     const ended = { state: 'failed', result: { output: 'one\n', exitCode: 3, isRunning: false } };
-    await expect.poll(() => chat.executions()[0], { ...patient, timeout: 30_000 }).toMatchObject(ended);
+    await expect.poll(() => chat.executions()[0], patient).toMatchObject(ended);
   });
 
   test('can be ended long after the answer, also when the question was changed', async () => {

@@ -332,7 +332,7 @@ describe.runIf(labWorksHere)('a look', () => {
     const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { settings });
     await chat.say('Go');
     expect(chat.executions()).toMatchObject([{ state: 'timed_out' }]);
-    await expect.poll(() => spawnSync('pgrep', ['-f', `cat ${pipe}`]).status, { timeout: 10_000 }).toBe(1);
+    await expect.poll(() => spawnSync('pgrep', ['-f', `cat ${pipe}`]).status).toBe(1);
 
     // Nor is there any shell for scripts.
     inHome(`sed -i '1i [ "$PS1" ] || exit' .bashrc`);

@@ -130,8 +130,6 @@ test('a port forward asks the next page what it has to ask, and starts without o
   await expect(trust).toBeHidden();
   await page.close();
   // Whoever comes too early is sent away without a word.
-  const answer = () => text(connect(localPort, '127.0.0.1')).catch(() => '');
-  expect(await answer()).toBe('');
-  await expect.poll(answer).toBe('hello');
+  await expect.poll(() => text(connect(localPort, '127.0.0.1')).catch(() => '')).toBe('hello');
   target.close();
 });

@@ -57,7 +57,7 @@ export async function startScriptedServer({
 }: Script = {}): Promise<ScriptedServer> {
   const logins: string[] = [];
   const connections = new Set<Connection>();
-  const server = new ssh2.Server({ hostKeys: [newKey()], ident: 'OpenSSH_10.0', banner }, (connection) => {
+  const server = new ssh2.Server({ hostKeys: [hostKey], ident: 'OpenSSH_10.0', banner }, (connection) => {
     let channels = 0;
     connections.add(connection);
     meddle(insideOf(connection), connection);
@@ -114,6 +114,9 @@ function sayName(channel: ServerChannel): void {
 }
 
 export const newKey = (): string => ssh2.utils.generateKeyPairSync('ed25519').private;
+
+/** Of all: the system may give one the port of an earlier one, whose key the test still knows. */
+const hostKey = newKey();
 
 /** Asks one dialogue after the other and accepts when every answer is the expected one. */
 export function askFor(expected: [question: string, answer: string][]) {

@@ -1,6 +1,7 @@
 import { execFile as execFileWithCallback } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
+import ssh2 from 'ssh2';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { ConnectResult } from '#contract/ssh/session.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
@@ -11,17 +12,17 @@ const { engine, closed, hostKey, open, shows } = createLabEngine();
 afterAll(() => engine.close());
 
 const execFile = promisify(execFileWithCallback);
+const { public: keyOfAnotherServer } = ssh2.utils.generateKeyPairSync('ed25519');
 const codeOf = (result: ConnectResult) => (result.ok ? 'connected' : result.error.code);
 
 test('a server hears nothing of the login before its key is accepted', async () => {
   const server = await startScriptedServer();
   const key = await hostKey(server.port);
-  const other = await hostKeyOfAnotherServer();
   const connect = (knownHostPublicKey: string | null) =>
     engine.connect(labHost(server.port, { knownHostPublicKey }));
 
   expect(codeOf(await connect(null))).toBe('ssh_host_key_unknown');
-  expect(codeOf(await connect(other))).toBe('ssh_host_key_changed');
+  expect(codeOf(await connect(keyOfAnotherServer))).toBe('ssh_host_key_changed');
   expect(codeOf(await connect('what an older version stored'))).toBe('ssh_host_key_changed');
   expect(server.logins).toEqual([]);
 
@@ -62,8 +63,7 @@ describe.skipIf(!labWorksHere)('with OpenSSH', () => {
   test('a changed key comes with both fingerprints', async () => {
     const { stdout } = await execFile('ssh-keygen', ['-lf', `${lab.folder}/sshd/keys/ed25519.pub`]);
     const [, fingerprint] = stdout.split(' ');
-    const known = await hostKeyOfAnotherServer();
-    const result = await engine.connect(labHost(port, { knownHostPublicKey: known }));
+    const result = await engine.connect(labHost(port, { knownHostPublicKey: keyOfAnotherServer }));
     expect(result).toMatchObject({
       ok: false,
       error: {
@@ -80,10 +80,3 @@ describe.skipIf(!labWorksHere)('with OpenSSH', () => {
     });
   });
 });
-
-async function hostKeyOfAnotherServer(): Promise<string> {
-  const server = await startScriptedServer();
-  const key = await hostKey(server.port);
-  server.close();
-  return key;
-}

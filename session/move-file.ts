@@ -24,7 +24,7 @@ export async function moveFile(
   signal: AbortSignal,
   onLost: () => void,
 ): Promise<void> {
-  const { id, sessionId, server, direction, localPath, remotePath, isNew } = look();
+  const { id, sessionId, server, direction, localPath, remotePath, replaces } = look();
   let lost: string | null = null;
   let failure: unknown = new Error(failureWords.connectionClosed);
   let farthest = 0;
@@ -36,7 +36,7 @@ export async function moveFile(
       const engine = getVelmoraNativeModule();
       if (direction === 'download')
         return await engine.downloadSFTPFileWithProgress(connection, id, remotePath, localPath);
-      return await engine.uploadSFTPFileWithProgress(connection, id, localPath, remotePath, isNew);
+      return await engine.uploadSFTPFileWithProgress(connection, id, localPath, remotePath, replaces);
     } catch (error) {
       failure = error;
     }

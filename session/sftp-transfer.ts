@@ -1,12 +1,13 @@
+import type { ReplacedFile } from '#contract/ssh/sftp.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 
-export type PickedUpload = Pick<SFTPTransfer, 'id' | 'remotePath' | 'name' | 'total' | 'isNew'>;
+export type PickedUpload = Pick<SFTPTransfer, 'id' | 'remotePath' | 'name' | 'total' | 'replaces'>;
 
 /** Into the user's folder for downloads. */
 export type WantedDownload = Pick<SFTPTransfer, 'id' | 'remotePath' | 'localPath' | 'name' | 'browser'>;
 
 /** What has failed before, with what has changed since. */
-export type RetriedTransfer = Pick<SFTPTransfer, 'id'> & Partial<Pick<SFTPTransfer, 'isNew' | 'browser'>>;
+export type RetriedTransfer = Pick<SFTPTransfer, 'id'> & Partial<Pick<SFTPTransfer, 'replaces' | 'browser'>>;
 
 /**
  * A file that the user wants on the other side, until he has it there or knows why not. Every change makes a new record.
@@ -33,8 +34,8 @@ export interface SFTPTransfer {
    */
   readonly localPath: string;
   readonly remotePath: string;
-  /** No other file had the upload's name. One that has come since is left alone. */
-  readonly isNew?: boolean;
+  /** By an upload. What has come since is left alone. */
+  readonly replaces?: ReplacedFile;
   /** The browser on another machine that wants the download, too. */
   readonly browser?: string;
   /** Bytes. */

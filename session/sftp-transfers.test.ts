@@ -57,7 +57,6 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     name,
     remotePath: `~/${name}`,
     total: 4,
-    isNew: false,
     ...changes,
   });
 
@@ -193,7 +192,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     const id = await openSession();
     await writeFile(join(home, 'b'), 'came meanwhile');
     await chmod(join(home, 'b'), 0o666);
-    manager.startSFTPUploads(id, [picked('a'), picked('b', { isNew: true }), picked('c'), picked('d')]);
+    manager.startSFTPUploads(id, [picked('a'), picked('b', { replaces: null }), picked('c'), picked('d')]);
     await read(['a', 'b', 'c']);
     await shows('a completed', 'b failed', 'c failed', 'd reading');
     expect(await readFile(join(home, 'b'), 'utf8')).toBe('came meanwhile');
@@ -204,7 +203,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     const failed = list().slice(1);
     manager.retrySFTPTransfers(
       id,
-      failed.map((each) => ({ id: each.id, isNew: false })),
+      failed.map((each) => ({ id: each.id, replaces: 'any' })),
     );
     await shows('a completed', 'b completed', 'c completed', 'd completed');
     expect(await readFile(join(home, 'b'), 'utf8')).toBe('text');

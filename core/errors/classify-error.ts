@@ -50,6 +50,7 @@ const keysByText: [RegExp, TextKey][] = [
   [/ssh_host_key_changed|SSH host key changed/i, 'errors:connection.hostKeyChanged'],
   [/ssh_host_key_unknown|SSH host key is unknown/i, 'errors:connection.hostKeyUnknown'],
   [/ACCESS_TOKEN_INVALID|invalid_grant|invalid_token|token (?:has )?expired/i, 'errors:account.expired'],
+  [/changed since the user saw it/, 'errors:files.changed'],
   [/only partly removed/, 'errors:files.partlyRemoved'],
   [/another disk is mounted in it/, 'errors:files.diskMounted'],
   [/ENOSPC|no space left|disk (?:is )?full/i, 'errors:files.storageFull'],

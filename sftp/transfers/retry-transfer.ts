@@ -25,7 +25,7 @@ export async function retryTransfer(sessionId: string, transfer: SFTPTransfer): 
   for (const each of files) pickedFiles.set(...each);
   await sshSessionManager.retryTransfers(
     sessionId,
-    settled.map(({ id, isNew }) => ({ id, isNew })),
+    settled.map(({ id, replaces }) => ({ id, replaces })),
   );
 }
 

@@ -1,4 +1,5 @@
 import type { PickedFile } from '#contract/platform/files.ts';
+import type { ReplacedFile } from '#contract/ssh/sftp.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { platform } from '#platform/platform.ts';
@@ -23,26 +24,35 @@ export async function uploadFiles(sessionId: string, directory: string): Promise
   }
 }
 
-/** Says of each whether it is a new file there. Null: the user would rather keep what has one of their names. */
-export async function settleNames<Upload extends { id: string; remotePath: string; isNew?: boolean }>(
+/** Says of each what it replaces there. Null: the user would rather keep what has one of their names. */
+export async function settleNames<Upload extends { id: string; remotePath: string; replaces?: ReplacedFile }>(
   sessionId: string,
   directory: string,
   uploads: readonly Upload[],
-): Promise<(Upload & { isNew: boolean })[] | null> {
+): Promise<(Upload & { replaces: ReplacedFile })[] | null> {
   // The list on the screen may be old by now.
   const { entries } = await sshSessionManager.listSFTPDirectory(sessionId, directory);
-  const taken = new Set(entries.map(({ path }) => lower(path)));
+  const taken = new Map<string, ReplacedFile>();
+  // A name with the same capitals counts first.
+  for (const keyOf of [lower, String])
+    for (const { path, size, modTime } of entries) taken.set(keyOf(path), { size, modTime });
   // Phones give every photo the same name, and the one before may still be on its way, over any connection.
   const hostId = sshSessionManager.getSession(sessionId)?.hostId;
   const own = new Set(uploads.map(({ id }) => id));
   for (const other of sshSessionManager.getTransfersSnapshot())
     if (other.server.hostId === hostId && isActiveSFTPTransfer(other) && !own.has(other.id))
-      taken.add(lower(other.remotePath));
+      for (const keyOf of [lower, String]) taken.set(keyOf(other.remotePath), 'any');
 
-  const isTaken = ({ remotePath }: Upload) => taken.has(lower(remotePath));
-  const count = uploads.filter((upload) => upload.isNew !== false && isTaken(upload)).length;
-  if (count > 0 && !(await askToOverwrite(count))) return null;
-  return uploads.map((upload) => ({ ...upload, isNew: upload.isNew !== false && !isTaken(upload) }));
+  let count = 0;
+  const settled = uploads.map((upload) => {
+    const { remotePath, replaces: agreed } = upload;
+    const now = taken.get(remotePath) ?? taken.get(lower(remotePath)) ?? null;
+    const isAgreed = !now || JSON.stringify(now) === JSON.stringify(agreed);
+    if (!isAgreed && agreed !== 'any') count++;
+    // What has changed since the first question may go on changing, as a log does.
+    return { ...upload, replaces: !isAgreed && agreed ? 'any' : now };
+  });
+  return count > 0 && !(await askToOverwrite(count)) ? null : settled;
 }
 
 const lower = (path: string): string => path.toLocaleLowerCase();

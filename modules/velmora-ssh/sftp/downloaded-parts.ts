@@ -1,7 +1,7 @@
 import { rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import type { FileVersion } from '#contract/ssh/sftp.ts';
 import { draftIn } from '#modules/velmora-files/whole-file.ts';
-import type { FileVersion } from './inspect-file.ts';
 
 /** What lost connections have left of downloads on this machine, for as long as somebody may want the rest. */
 export interface DownloadedParts {
@@ -42,7 +42,7 @@ export function createDownloadedParts(): DownloadedParts {
       },
       async keep(version, path, received) {
         // Without a time nobody could tell later whether the file is still the same.
-        if (version.modTime === undefined || received === 0) return;
+        if (version.modTime === 0 || received === 0) return;
         const kept = draftIn(dirname(path));
         await rename(path, kept);
         parts.set(transferId, { ...version, path: kept, received });

@@ -23,9 +23,7 @@ export async function readContent(sftp: SFTPClient, path: string, seen: Attribut
 
   const file = await explained(sftp, path, sftp.open(path, 'read'));
   try {
-    // A log may grow meanwhile.
-    const { modTime, ...lasting } = seen;
-    await requireSame(file, path, lasting);
+    await requireSame(sftp, file, path, seen);
     await explained(sftp, path, readBlocks(file, size, { pace: sftp.pace, signal: never }, take));
   } finally {
     file.close().catch(() => {});

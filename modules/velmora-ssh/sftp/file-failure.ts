@@ -6,6 +6,7 @@ import type { SFTPClient } from './sftp-client.ts';
 const words = {
   ENOENT: failureWords.fileMissing,
   EEXIST: failureWords.fileExists,
+  CHANGED: failureWords.fileChanged,
   EACCES: failureWords.permissionDenied,
   EROFS: failureWords.readOnly,
   ENOSPC: failureWords.diskFull,

@@ -1,14 +1,10 @@
 import { posix } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { createFailure } from '#contract/failure.ts';
+import type { FileVersion, ReplacedFile } from '#contract/ssh/sftp.ts';
 import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
-
-/** Two that are the same leave no doubt that the file is, too, where the server tells the time. */
-export interface FileVersion {
-  size: number;
-  modTime: number | undefined;
-}
 
 interface InspectedFile extends FileVersion {
   /** Who may read and write it. */
@@ -22,18 +18,43 @@ export async function inspectFile(sftp: SFTPClient, path: string): Promise<Inspe
   if (!isFile(attributes)) {
     throw createFailure('Only regular files can be read.', { theirWords: path });
   }
-  const { size = 0, modTime, mode = 0o666 } = attributes;
+  const { mode = 0o666 } = attributes;
+  const { size, modTime } = versionOf(attributes);
   // The system's own files there all claim to have 4096 bytes.
   return { size: path.startsWith('/sys/') ? 0 : size, modTime, rights: mode & 0o666 };
 }
 
-/** Whoever owns a folder may have put a link there since a file in it was looked at, and it leads to one of the user's. */
-export async function requireSame(file: OpenFile, path: string, seen?: Attributes | null): Promise<void> {
-  if (seen?.uid === undefined) return;
+/** As listings show it. */
+const versionOf = ({ size = 0, modTime = 0 }: Attributes): FileVersion => ({ size, modTime });
+
+/** `now` is null where nothing stands. */
+export function requireReplaced(path: string, now: Attributes | null, replaced: ReplacedFile): void {
+  if (!now || replaced === 'any') return;
+  if (!replaced) throw fileFailure('EEXIST', path);
+  if (!isDeepStrictEqual(versionOf(now), replaced)) throw fileFailure('CHANGED', path);
+}
+
+/**
+ * Whoever owns a folder may have put a link there since a file in it was looked at, and it leads to one of the user's. `path`
+ * is the real one.
+ */
+export async function requireSame(
+  sftp: SFTPClient,
+  file: OpenFile,
+  path: string,
+  seen: Attributes,
+): Promise<void> {
+  if (seen.uid === undefined) return;
+  // In one go: a log may have grown since, and would do so between two looks.
+  const [opened, now, place] = await Promise.all([
+    file.attributes(),
+    sftp.lstat(path).catch(() => null),
+    sftp.realPath(path),
+  ]);
   // Not every server tells all of it of an open file.
-  const { uid, gid, modTime } = { ...seen, ...(await file.attributes()) };
-  const isChanged = !isLink(seen) && seen.modTime !== undefined && modTime !== seen.modTime;
-  if (uid !== seen.uid || gid !== seen.gid || isChanged) throw swapped(path);
+  const { uid, gid, modTime } = { ...seen, modTime: now?.modTime, ...opened };
+  const isElsewhere = !isLink(seen) && (place !== path || modTime !== now?.modTime);
+  if (uid !== seen.uid || gid !== seen.gid || isElsewhere) throw swapped(path);
 }
 
 export const swapped = (path: string): Error =>
@@ -66,7 +87,7 @@ export async function changeAttributes(sftp: SFTPClient, asked: string, change: 
   // What the user can't read can still be his.
   if (!file) return explained(sftp, path, sftp.setAttributes(path, change));
   try {
-    await requireSame(file, path, old);
+    await requireSame(sftp, file, path, old);
     await explained(sftp, path, file.setAttributes(change));
   } finally {
     await file.close();

@@ -8,12 +8,12 @@ import type { OpenFile, SFTPClient } from './sftp-client.ts';
 /** Where the old file waits while the draft takes its place, on a server that can't do both at once. */
 export const waitingPlace = (draft: string): string => `${draft}-old`;
 
-/** Finishes what was cut off, and removes the rest. What the server refuses stays as it is. */
+/** Mends what was cut off half-way, and removes the rest. What the server refuses stays as it is. */
 export async function clearLeftovers(sftp: SFTPClient, leftovers: Leftovers): Promise<void> {
   await Promise.all(
     leftovers.list().map(async ([draft, unfinished]) => {
       try {
-        if (unfinished) await finish(sftp, draft, unfinished);
+        if (unfinished) await mend(sftp, draft, unfinished);
         await removeDraft(sftp, draft);
       } catch {
         // What the server refuses stays there.
@@ -22,6 +22,9 @@ export async function clearLeftovers(sftp: SFTPClient, leftovers: Leftovers): Pr
     }),
   );
 }
+
+/** In seconds, from the end of the draft to that of its copy, which a server completes alone. */
+const timeToCopy = 15;
 
 /** A complete draft and the file that it is copied into. */
 export interface DraftCopy {
@@ -58,24 +61,29 @@ export async function copyDraft(
   await Promise.all([target.setAttributes({ size }), target.flush()]);
 }
 
-async function finish(sftp: SFTPClient, draft: string, { place, how }: UnfinishedChange): Promise<void> {
+/**
+ * Undoes a move, and completes a copy that may have left a mix of the old content and the new. Whatever anybody has changed
+ * since stays as it is: who wanted the new content has it still, and is asked.
+ */
+async function mend(sftp: SFTPClient, draft: string, { place, how }: UnfinishedChange): Promise<void> {
   requireSeen(place, await sftp.realPath(place), null, null);
-  if (how === 'copy') {
-    const copy = await openDraftCopy(sftp, draft, place);
-    try {
-      const { size = 0 } = await copy.source.attributes();
-      await copyDraft(sftp, copy, size);
-    } finally {
-      copy.close();
-    }
+  const old = waitingPlace(draft);
+  const look = (path: string) => sftp.lstat(path).catch(() => null);
+  const [there, waiting, complete] = await Promise.all([place, old, draft].map(look));
+  if (how === 'move') {
+    if (waiting) await (there ? sftp.remove(old) : sftp.rename(old, place));
     return;
   }
-  const isThere = await sftp.lstat(place).then(
-    () => true,
-    () => false,
-  );
-  if (!isThere) await sftp.rename(draft, place);
-  await sftp.remove(waitingPlace(draft)).catch(() => {});
+  // By the server's own clock. Before that, the copy hadn't begun.
+  const age = (there?.modTime ?? Number.NaN) - (complete?.modTime ?? Number.NaN);
+  if (!(age >= 0 && age <= timeToCopy)) return;
+  const copy = await openDraftCopy(sftp, draft, place);
+  try {
+    const { size = 0 } = await copy.source.attributes();
+    await copyDraft(sftp, copy, size);
+  } finally {
+    copy.close();
+  }
 }
 
 const never = new AbortController().signal;

@@ -1,9 +1,10 @@
 import { createFailure } from '#contract/failure.ts';
+import type { ReplacedFile } from '#contract/ssh/sftp.ts';
 import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { canCopyThere, hasOtherNames, takeAttributes } from './by-command.ts';
 import { type Draft, openDraft, removeDraft } from './draft.ts';
 import { explained, fileFailure } from './file-failure.ts';
-import { requireSame, requireSeen, swapped } from './inspect-file.ts';
+import { requireReplaced, requireSame, requireSeen, swapped } from './inspect-file.ts';
 import { copyDraft, type DraftCopy, openDraftCopy, waitingPlace } from './leftovers.ts';
 import type { Leftovers, UnfinishedChange } from './noted-drafts.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
@@ -15,8 +16,8 @@ export interface NewContent {
   isEdit?: boolean;
   /** Of a new file. */
   attributes?: Attributes;
-  /** Fails where there is a file by now. */
-  isNew?: boolean;
+  /** Fails where something else stands by now. */
+  replaces?: ReplacedFile;
   write(file: OpenFile): Promise<void>;
 }
 
@@ -39,7 +40,10 @@ export async function replaceFile(
   // The user has read a file, and no link.
   requireSeen(asked, path, content.isEdit ? null : seen, old);
   if (old && isDirectory(old)) throw fileFailure('EISDIR', path);
-  if (old && content.isNew) throw fileFailure('EEXIST', path);
+  const { replaces = 'any' } = content;
+  requireReplaced(path, old, replaces);
+  /** It may have taken hours to write the draft. */
+  const isStillOld = async () => replaces === 'any' || requireReplaced(path, await look(path), replaces);
   if (old && !isFile(old) && !isLink(old)) {
     throw createFailure('Only regular files can be written.', { theirWords: path });
   }
@@ -69,6 +73,7 @@ export async function replaceFile(
         old && draft.file.flush(),
         old?.mode !== undefined && draft.file.setAttributes({ mode: old.mode }),
         draft.file.close(),
+        isStillOld(),
       ]);
       // Not yet begun, it counts as unfinished too: the next connection sees for itself.
       if (old && !sftp.replace) note('move');
@@ -79,9 +84,14 @@ export async function replaceFile(
     }
     copying = openDraftCopy(sftp, draft.path, path);
     const growth = content.size - (old?.size ?? 0);
-    await Promise.all([explained(sftp, path, copying), draft.file.flush(), requireRoom(sftp, path, growth)]);
+    await Promise.all([
+      explained(sftp, path, copying),
+      draft.file.flush(),
+      requireRoom(sftp, path, growth),
+      isStillOld(),
+    ]);
     const copy = await copying;
-    await requireSame(copy.target, path, old);
+    if (old) await requireSame(sftp, copy.target, path, old);
     note('copy');
     await explained(sftp, path, finishCopy(sftp, copy, content));
     note();

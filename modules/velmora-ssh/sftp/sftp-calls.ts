@@ -1,4 +1,4 @@
-import type { SFTPCalls, SFTPEvents } from '#contract/ssh/sftp.ts';
+import type { ReplacedFile, SFTPCalls, SFTPEvents } from '#contract/ssh/sftp.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
 import { createDownloadedParts } from './downloaded-parts.ts';
@@ -52,11 +52,17 @@ export function createSFTPCalls(
     });
   }
 
-  async function upload(sessionId: string, transferId: string, uri: string, path: string, isNew = false) {
+  async function upload(
+    sessionId: string,
+    transferId: string,
+    uri: string,
+    path: string,
+    replaces: ReplacedFile = 'any',
+  ) {
     const { transfer, leftovers } = filesOf(sessionId);
     await transfers.run(sessions.find(sessionId), transferId, async (watch) => {
       const pair = { remotePath: fromHome(path), localPath: await locate(uri) };
-      await uploadFile(await transfer(), pair, watch, leftovers, isNew);
+      await uploadFile(await transfer(), pair, watch, leftovers, replaces);
     });
   }
 

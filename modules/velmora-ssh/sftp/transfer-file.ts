@@ -1,6 +1,7 @@
 import { type FileHandle, open, statfs } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { type Failure, failureWords } from '#contract/failure.ts';
+import type { ReplacedFile } from '#contract/ssh/sftp.ts';
 import { replaceWhole, writeAt } from '#modules/velmora-files/whole-file.ts';
 import type { DownloadedPart } from './downloaded-parts.ts';
 import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
@@ -75,13 +76,13 @@ export async function downloadFile(
   }
 }
 
-/** Unless it has to be new, it replaces a remote file of that name, once it is complete. */
+/** Replaces a remote file of that name, once it is complete. */
 export async function uploadFile(
   sftp: SFTPClient,
   { remotePath, localPath }: FilePair,
   { signal, report }: TransferWatch,
   leftovers: Leftovers,
-  isNew: boolean,
+  replaces: ReplacedFile,
 ): Promise<void> {
   const send = async (file: FileHandle) => {
     const { size } = await file.stat();
@@ -97,11 +98,11 @@ export async function uploadFile(
       });
     };
     try {
-      await replaceFile(sftp, remotePath, leftovers, { size, write, isNew });
+      await replaceFile(sftp, remotePath, leftovers, { size, write, replaces });
     } catch (error) {
       // An earlier try may have come this far, and only the answer was lost.
-      const isThere =
-        (error as Failure).code === 'EEXIST' && (await isSameFile(sftp, remotePath, file, signal));
+      const isTaken = ['EEXIST', 'CHANGED'].includes((error as Failure).code ?? '');
+      const isThere = isTaken && (await isSameFile(sftp, remotePath, file, signal));
       if (!isThere) throw error;
     }
   };

@@ -207,7 +207,7 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
   test('of a new file never replaces another, and counts as done where it has arrived before', async () => {
     const id = await open(port, forFiles);
     const uploadNew = (name: string, to: string) =>
-      engine.uploadSFTPFileWithProgress(id, 'transfer', uri(name), `~/remote/${to}`, true);
+      engine.uploadSFTPFileWithProgress(id, 'transfer', uri(name), `~/remote/${to}`, null);
     await uploadNew('large', 'new');
     await uploadNew('large', 'new');
     writeFileSync(join(local, 'other'), other);
@@ -215,6 +215,41 @@ describe.skipIf(!labWorksHere)('a transfer', () => {
       await expect(uploadNew(name, 'new')).rejects.toThrow(/^already exists$/);
     expect(readFileSync(join(remote, 'new')).equals(large)).toBe(true);
     expect(readdirSync(remote).sort()).toEqual(['large', 'new', 'old']);
+    await engine.disconnect(id);
+  });
+
+  test('replaces the file that its user has seen, and no newer one', async () => {
+    const id = await open(await lab.start('delay'), forFiles);
+    const replace = async (name: string) => {
+      const { entries } = await engine.listSFTPDirectory(id, '~/remote');
+      const { size = 0, modTime = 0 } = entries.find((each) => each.name === 'old') ?? {};
+      return () =>
+        engine.uploadSFTPFileWithProgress(id, 'transfer', uri(name), '~/remote/old', { size, modTime });
+    };
+    const theirs = () => writeFileSync(join(remote, 'old'), 'theirs');
+    const isLeft = () => {
+      expect(readFileSync(join(remote, 'old'), 'utf8')).toBe('theirs');
+      expect(readdirSync(remote).sort()).toEqual(['large', 'old']);
+    };
+
+    const before = await replace('large');
+    theirs();
+    await expect(before()).rejects.toThrow('changed since');
+    isLeft();
+    const during = await replace('large');
+    const begun = hasBegun();
+    const failure = expect(during()).rejects.toThrow('changed since');
+    await begun;
+    theirs();
+    utimesSync(join(remote, 'old'), 1, 1);
+    await failure;
+    isLeft();
+
+    const twice = await replace('large');
+    await twice();
+    // As after a lost answer.
+    await twice();
+    expect(readFileSync(join(remote, 'old')).equals(large)).toBe(true);
     await engine.disconnect(id);
   });
 

@@ -194,9 +194,9 @@ test('a browser that is led elsewhere while it is let in gets its login with the
   await ask(String(again.headers.location), { cookie });
   expect(metaIn((await ask('/', { cookie })).body, keyName)).not.toBe('');
 
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 600_000 });
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 600_000);
   const later = await ask('/', { cookie });
-  vi.useRealTimers();
+  clock.mockRestore();
   expect(metaIn(later.body, markName)).not.toBe('');
   expect(metaIn(later.body, keyName)).toBe('');
 });

@@ -41,7 +41,6 @@ export interface ManagedSSHSession {
   readonly connectedAt: number | null;
   /** When a screen last showed it. */
   readonly lastFocusedAt: number | null;
-  readonly updatedAt: number;
   readonly target: SessionTarget;
   readonly closeReason: SessionCloseReason | null;
   /** There is no connection, but the app is about to try again by itself. */
@@ -147,15 +146,13 @@ export const leftBehind = (session: ManagedSSHSession): ManagedSSHSession => ({
   ...(isDown(session) && !isLost(session) && !session.willReconnect
     ? {}
     : { ...noConnection, status: 'disconnected', closeReason: 'transport-error' }),
-  updatedAt: session.createdAt,
 });
 
 /** What is known of a session before it exists. */
 export type WantedSession = Pick<ManagedSSHSession, 'purpose' | 'hostId' | 'protocol'> &
   Partial<Pick<ManagedSSHSession, 'host' | 'way' | 'zorvaneTarget' | 'firstCommand'>>;
 
-export function newSession(id: string, wanted: WantedSession): ManagedSSHSession {
-  const now = Date.now();
+export function newSession(id: string, wanted: WantedSession, createdAt = Date.now()): ManagedSSHSession {
   return {
     ...noConnection,
     id,
@@ -166,8 +163,7 @@ export function newSession(id: string, wanted: WantedSession): ManagedSSHSession
     hasNamesake: false,
     firstCommand: null,
     status: 'connecting',
-    createdAt: now,
-    updatedAt: now,
+    createdAt,
     lastFocusedAt: null,
     ...wanted,
   };

@@ -111,8 +111,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
         found
           ? each.hostId === zorvaneAssetHostId(found.profileId, found.asset.id)
           : host && wasOpenedFor(each, host),
-      )
-      .sort((one, other) => other.updatedAt - one.updatedAt);
+      );
     if (session && isDown(session)) void manager.retry(session.id);
     const options = { purpose: 'port-forward' } as const;
     const open = () =>

@@ -44,7 +44,7 @@ export class SSHSessionManager extends SessionDirectory {
 
   begin(id: string, wanted: WantedSession): void {
     if (this.store.get(id)) return;
-    this.store.add(newSession(id, wanted));
+    this.store.add(newSession(id, wanted, this.store.nextMoment()));
     void this.connector.connect(id);
   }
 
@@ -124,7 +124,7 @@ export class SSHSessionManager extends SessionDirectory {
 
   /** A screen shows the session. */
   markFocused(id: string): void {
-    this.store.update(id, { lastFocusedAt: Date.now() });
+    this.store.update(id, { lastFocusedAt: this.store.nextMoment() });
   }
 
   /** Also without a connection: the next one begins with this size. */

@@ -34,6 +34,12 @@ export class SessionStore {
     return session.nativeSessionId;
   }
 
+  /** For what puts sessions in order: later than all before, also after the clock was set back. */
+  nextMoment(): number {
+    const moments = this.list().map((each) => Math.max(each.createdAt, each.lastFocusedAt ?? 0));
+    return Math.max(Date.now(), ...moments.map((moment) => moment + 1));
+  }
+
   add(session: ManagedSSHSession): void {
     this.sessions.set(session.id, session);
     this.changed({ now: session, before: null });
@@ -50,7 +56,7 @@ export class SessionStore {
   update(id: string, changes: Partial<ManagedSSHSession>): void {
     const session = this.sessions.get(id);
     if (!session) return;
-    const now = { ...session, ...changes, updatedAt: Date.now() };
+    const now = { ...session, ...changes };
     this.sessions.set(id, now);
     this.changed({ now, before: session });
   }

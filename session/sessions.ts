@@ -53,7 +53,7 @@ class PageSessions extends SessionDirectory {
   }
 
   protected begin(id: string, wanted: WantedSession): void {
-    if (!this.store.get(id)) this.opening.set(id, newSession(id, wanted));
+    if (!this.store.get(id)) this.opening.set(id, newSession(id, wanted, this.store.nextMoment()));
     this.showRecords();
     untilHeard(commands.openSession)(id, wanted)
       .catch(reportError)

@@ -87,7 +87,8 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
       const connectionId = sessions.requireConnectedSSHSession(sessionId);
       const cached = lists.get(connectionId);
       const isRunning = cached && cached.receivedAt === undefined;
-      const isFresh = cached?.receivedAt !== undefined && Date.now() - cached.receivedAt < listLifetime;
+      const isFresh =
+        cached?.receivedAt !== undefined && performance.now() - cached.receivedAt < listLifetime;
       if (cached && (isRunning || (isFresh && !force))) return cached.list;
 
       const asked: NonNullable<typeof cached> = {
@@ -97,7 +98,7 @@ export function createTmuxWorkspaces(sessions: SessionStore) {
       lists.set(connectionId, asked);
       try {
         const list = await asked.list;
-        asked.receivedAt = Date.now();
+        asked.receivedAt = performance.now();
         const shown = sessions.get(sessionId);
         // A list that was asked for before a change doesn't know of it.
         if (shown && lists.get(connectionId) === asked) followList(shown, list);

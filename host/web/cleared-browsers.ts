@@ -33,7 +33,7 @@ export class ClearedBrowsers {
    * can be left at any moment.
    */
   isFresh(browser: string): boolean {
-    return Date.now() - (this.letInAt.get(browser) ?? Number.NEGATIVE_INFINITY) < freshFor;
+    return performance.now() - (this.letInAt.get(browser) ?? Number.NEGATIVE_INFINITY) < freshFor;
   }
 
   /** The browser's name, or null. */
@@ -48,7 +48,7 @@ export class ClearedBrowsers {
   /** Headers of an answer that clears the browser. It has to lead on: a worker sees the answer, but not where to. */
   clear(request: IncomingMessage, own: OwnAddress, browser: string): Record<string, string> {
     // Clearing it once more doesn't make it fresh again.
-    if (!this.letInAt.has(browser)) this.letInAt.set(browser, Date.now());
+    if (!this.letInAt.has(browser)) this.letInAt.set(browser, performance.now());
     return {
       ...clearing(request),
       'set-cookie': `${cookieName(own)}=${browser}.${this.sign(browser, own)}; Path=/; Max-Age=31536000; HttpOnly; SameSite=Lax`,

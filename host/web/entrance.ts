@@ -54,7 +54,7 @@ export class Entrance {
 
   /** The next browser of this user needs no code. Works only where the system tells whose a connection is. */
   invite(): void {
-    this.invitedUntil = Date.now() + invitationLasts;
+    this.invitedUntil = performance.now() + invitationLasts;
   }
 
   /** The invited browser is in. */
@@ -143,7 +143,7 @@ export class Entrance {
   private async isInvited(request: IncomingMessage): Promise<boolean> {
     // The browser itself opens the address: no page has led here.
     const isOpened = request.method === 'GET' && request.headers['sec-fetch-site'] === 'none';
-    return isOpened && Date.now() < this.invitedUntil && (await isFromThisUser(request.socket));
+    return isOpened && performance.now() < this.invitedUntil && (await isFromThisUser(request.socket));
   }
 
   /**

@@ -20,7 +20,7 @@ export const loadDirectly = `navigator.serviceWorker.getRegistrations()
 /** For the app's page, which no worker gets at. Foreign scripts don't run in it: the browser tells them by their digest, and reports an error. */
 export const clearLeftovers = `if (location.pathname !== '/') fetch('/', { cache: 'reload' });
 addEventListener('error', async ({ target }) => {
-  if (!target.integrity || Date.now() - sessionStorage.getItem('velmora-cleared-at') < 60000) return;
+  if (!target.integrity || Math.abs(Date.now() - sessionStorage.getItem('velmora-cleared-at')) < 60000) return;
   sessionStorage.setItem('velmora-cleared-at', Date.now());
   const { integrity } = JSON.parse(document.querySelector('[type=importmap]').textContent);
   const { href = '' } = target;

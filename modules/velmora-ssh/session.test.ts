@@ -101,12 +101,11 @@ describe.skipIf(!labWorksHere)('a session', () => {
     await shows(full, /^Nobody/m);
     expect(await closed(full)).toMatchObject({ closeReason: 'turned-away' });
 
-    vi.useFakeTimers({ toFake: ['Date'] });
     const idle = await open(port);
     await engine.write(idle, 'TMOUT=1\n');
-    vi.setSystemTime(Date.now() + 900_000);
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 900_000);
     expect(await closed(idle)).toMatchObject({ closeReason: 'turned-away' });
-    vi.useRealTimers();
+    clock.mockRestore();
     expect(output(idle)).toContain('auto-logout');
   });
 

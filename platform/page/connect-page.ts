@@ -26,7 +26,7 @@ export async function connectPage(): Promise<LinkedHost> {
       return new Promise(() => {});
     }
     const reloadedAt = Number(sessionStorage.getItem(reloadedAtName));
-    if (code !== 'outdated_page' || Date.now() - reloadedAt < 60_000) throw error;
+    if (code !== 'outdated_page' || Math.abs(Date.now() - reloadedAt) < 60_000) throw error;
     sessionStorage.setItem(reloadedAtName, String(Date.now()));
     location.reload();
     return new Promise(() => {});

@@ -31,13 +31,13 @@ export async function authorizeZorvaneAsset(
   const { signal, onAsked } = asking;
   onAsked?.();
   const last = asked.get(profile.id);
-  if (last && Date.now() - last.at < timeToJoin)
+  if (last && performance.now() - last.at < timeToJoin)
     return last.approved.catch((error) => {
       if (!last.signal?.aborted) throw error;
       return authorizeZorvaneAsset(profileId, assetId, protocol, asking);
     });
   const approved = approve(profile, assetId, protocol, newAuthorization(), signal);
-  asked.set(profile.id, { at: Date.now(), approved, signal });
+  asked.set(profile.id, { at: performance.now(), approved, signal });
   const forget = () => asked.get(profile.id)?.approved === approved && asked.delete(profile.id);
   approved.then(forget, forget);
   return approved;

@@ -58,8 +58,9 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
       } catch (error) {
         const reason = isConnected ? classifyError(error) : 'errors:connection.disconnected';
         if (reason === 'errors:files.notFound') return null;
-        end = Math.min(end, Date.now() + patience);
-        if (Date.now() >= end || !sshSessionManager.getSession(sessionId) || !isPassing(reason)) throw error;
+        end = Math.min(end, performance.now() + patience);
+        if (performance.now() >= end || !sshSessionManager.getSession(sessionId) || !isPassing(reason))
+          throw error;
         await new Promise((resolve) => setTimeout(resolve, timeBetweenTries));
       }
     }

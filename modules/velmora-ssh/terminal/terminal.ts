@@ -91,12 +91,12 @@ export function createTerminal({ size, encoding, backspaceMode, output }: Termin
     },
     write(text) {
       isTypedInto = true;
-      if (['\r', '\n', endOfInput].some((key) => text.includes(key))) enteredAt = Date.now();
+      if (['\r', '\n', endOfInput].some((key) => text.includes(key))) enteredAt = performance.now();
       if (front) front.line.write(Buffer.from(text));
       else writeToShell(text);
     },
     isTypedInto: () => isTypedInto,
-    hasJustEntered: () => Date.now() - enteredAt < timeToExit,
+    hasJustEntered: () => performance.now() - enteredAt < timeToExit,
     writeToShell,
     resize(next) {
       size = next;

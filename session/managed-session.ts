@@ -33,6 +33,8 @@ export interface ManagedSSHSession {
   readonly debugLog: readonly string[] | null;
   /** What the server says before the login. */
   readonly banner: string | null;
+  /** While it connects: in how many seconds the next one-time password can be sent. 0: it waits for none. */
+  readonly codeWait: number;
   readonly pendingHostKey: HostKeyQuestion | null;
   readonly pendingAuthentication: AuthenticationPrompt | null;
   readonly cols: number;
@@ -98,6 +100,7 @@ export const noConnection = {
   error: null,
   debugLog: null,
   banner: null,
+  codeWait: 0,
   pendingHostKey: null,
   pendingAuthentication: null,
   connectedAt: null,

@@ -1,5 +1,11 @@
 import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
-import type { ServerBanner, ServerQuestion, SessionClosed, SessionLatency } from '#contract/ssh/session.ts';
+import type {
+  CodeWait,
+  ServerBanner,
+  ServerQuestion,
+  SessionClosed,
+  SessionLatency,
+} from '#contract/ssh/session.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { recogniseServer } from '#core/hosts/known-host-store.ts';
@@ -279,10 +285,12 @@ export class SessionConnector {
     return true;
   }
 
-  private handleChallenge(event: ServerBanner | ServerQuestion): void {
+  private handleChallenge(event: ServerBanner | CodeWait | ServerQuestion): void {
     const session = this.sessionAskingAs(event.requestId);
     if (event.type === 'banner') {
       if (session) this.store.update(session.id, { banner: event.payload.message });
+    } else if (event.type === 'codeWait') {
+      if (session) this.store.update(session.id, { codeWait: event.payload.seconds });
     } else if (session) {
       const { server, afterRefusal } = event.payload;
       const retry = this.loginOf(session.id).isAskedAgain(server.hostId) || afterRefusal;

@@ -21,7 +21,7 @@ export class SessionLogin {
   private readonly manualOTP = new Set<string>();
   /** The user has answered questions since the last time that a refusal led to another connection. */
   private hasAnswered = false;
-  /** Host id of the server that ended a connection over a wrong answer, until it asks again. */
+  /** Host id of the server that ended a connection over a wrong answer of the user's, until it asks again. */
   private refusedBy: string | null = null;
 
   typedFor(hostId: string): TransientAuthentication {
@@ -36,7 +36,7 @@ export class SessionLogin {
     this.hasAnswered = true;
   }
 
-  /** Whether the server asks anew because the answer on the connection before was wrong, the user's or the automatic one. */
+  /** Whether the server asks anew because the user's answer on the connection before was wrong. */
   isAskedAgain(hostId: string): boolean {
     if (this.refusedBy !== hostId) return false;
     this.refusedBy = null;
@@ -49,8 +49,8 @@ export class SessionLogin {
     if (!failed && code !== 'ssh_keyboard_interactive_required') return false;
     if (server.otpEnabled) this.manualOTP.add(server.hostId);
     else if (!failed || !this.hasAnswered) return false;
+    if (failed && this.hasAnswered) this.refusedBy = server.hostId;
     this.hasAnswered = false;
-    if (failed) this.refusedBy = server.hostId;
     return true;
   }
 

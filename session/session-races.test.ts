@@ -220,24 +220,28 @@ test('who opens a host again is asked again only where nothing else is saved by 
   expect(module.connect).toHaveBeenCalledTimes(2);
 });
 
-test.each<['ssh_keyboard_interactive_failed' | 'ssh_keyboard_interactive_required', retry: boolean]>([
-  ['ssh_keyboard_interactive_failed', true],
-  ['ssh_keyboard_interactive_required', false],
-])('after %s the user answers in place of the one-time password', async (code, retry) => {
-  const { id, answer } = await heldAttempt();
-  const second = Promise.withResolvers<ConnectResult>();
-  module.connect.mockReturnValueOnce(second.promise);
-  answer(refused(code, 'host'));
-  await vi.waitFor(() => expect(module.connect).toHaveBeenCalledTimes(2));
-  const config = module.connect.mock.lastCall?.[0];
-  expect(config).toMatchObject({ otpEnabled: false, otpSecret: null });
-  const payload = questionOf('host');
-  const requestId = config?.connectionRequestId ?? '';
-  events.emit('onChallenge', { type: 'keyboardInteractive', requestId, challengeId: 'c', payload });
-  expect(manager.getSession(id)?.pendingAuthentication).toMatchObject({ challengeId: 'c', retry });
-  second.resolve(connected('native'));
-  await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
-});
+test.each(['ssh_keyboard_interactive_failed', 'ssh_keyboard_interactive_required'] as const)(
+  'after %s the user answers in place of the one-time password',
+  async (code) => {
+    const { id, answer } = await heldAttempt();
+    const second = Promise.withResolvers<ConnectResult>();
+    module.connect.mockReturnValueOnce(second.promise);
+    answer(refused(code, 'host'));
+    await vi.waitFor(() => expect(module.connect).toHaveBeenCalledTimes(2));
+    const config = module.connect.mock.lastCall?.[0];
+    expect(config).toMatchObject({ otpEnabled: false, otpSecret: null });
+    const payload = questionOf('host');
+    const requestId = config?.connectionRequestId ?? '';
+    events.emit('onChallenge', { type: 'keyboardInteractive', requestId, challengeId: 'c', payload });
+    expect(manager.getSession(id)?.pendingAuthentication).toMatchObject({
+      challengeId: 'c',
+      // He hasn't typed anything yet.
+      retry: false,
+    });
+    second.resolve(connected('native'));
+    await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
+  },
+);
 
 /** The newest attempt asks; the user answers at once unless the question shall stay open. */
 async function ask(id: string, hostId: string, answer: string | null) {

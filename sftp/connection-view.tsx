@@ -16,6 +16,7 @@ export function ConnectionView({ session, isExpected }: ConnectionViewProps) {
   const { t } = useTranslation('sftp');
   const { t: common } = useTranslation('common');
   const { t: page } = useTranslation('page');
+  const { t: terminal } = useTranslation('terminal');
   const { t: hostText } = useTranslation('hosts');
   const reconnect = () => {
     // How it ends stands in the session's record.
@@ -26,11 +27,10 @@ export function ConnectionView({ session, isExpected }: ConnectionViewProps) {
     const name = session?.host?.name;
     const label = name ? t('screen.connecting', { name }) : t('screen.preparing');
     // An instance may want the user's approval.
-    return session?.zorvaneTarget && session.banner ? (
-      <EmptyState title={label} description={session.banner} />
-    ) : (
-      <PageLoadingState label={label} />
-    );
+    const news = session?.codeWait
+      ? terminal('connection.codeWait', { count: session.codeWait })
+      : session?.zorvaneTarget && session.banner;
+    return news ? <EmptyState title={label} description={news} /> : <PageLoadingState label={label} />;
   }
   if (!session) {
     return (

@@ -82,6 +82,38 @@ test.each<[string, Questions, Partial<HostConfig>, string[] | null, string]>([
   vi.useRealTimers();
 });
 
+test('a one-time password is sent once, whichever session logs in', async () => {
+  const justBefore = Math.ceil(secondsOfCode / 30) * 30_000 - 100;
+  vi.useFakeTimers({ toFake: ['Date'], now: justBefore });
+  onTestFinished(() => void vi.useRealTimers());
+  const given: string[] = [];
+  const server = await startScriptedServer({
+    judge(login) {
+      if (login.method !== 'keyboard-interactive') return login.reject(['keyboard-interactive']);
+      const prompts = [{ prompt: 'Verification code: ', echo: false }];
+      (login as KeyboardAuthContext).prompt(prompts, ([answer = '']) => {
+        given.push(answer);
+        login.accept();
+      });
+    },
+  });
+  const config = labHost(server.port, { knownHostPublicKey: await hostKey(server.port), ...otp });
+  const { promise: waiting, resolve: isWaiting } = Promise.withResolvers<void>();
+  const unlisten = engine.listen('onChallenge', (event) => {
+    if (event.type === 'codeWait' && event.payload.seconds === 10) isWaiting();
+  });
+  expect(await engine.connect(config)).toMatchObject({ ok: true });
+  const second = engine.connect({ ...config, hostId: 'the same server', timeoutSec: 1 });
+  await waiting;
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(given).toEqual([code]);
+  vi.setSystemTime(justBefore + 100);
+  expect(await second).toMatchObject({ ok: true });
+  expect(new Set(given).size).toBe(2);
+  unlisten();
+  server.close();
+});
+
 test('the user hears that his answer was wrong from a server that just asks again', async () => {
   const prompts = [{ prompt: 'Code: ', echo: false }];
   const server = await startScriptedServer({

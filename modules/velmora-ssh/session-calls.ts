@@ -55,6 +55,9 @@ export function createSessionCalls(sessions: Sessions, events: EventChannels<Ses
           if (!requestId) return;
           events.emit('onChallenge', { type: 'banner', requestId, payload: { message, server } });
         },
+        tellCodeWait(seconds) {
+          if (requestId) events.emit('onChallenge', { type: 'codeWait', requestId, payload: { seconds } });
+        },
       };
       const { screenId = controller } = config;
       connecting.get(screenId)?.abort(cancelled());

@@ -78,7 +78,11 @@ function ConnectingView({ session }: Pick<TerminalConnectionOverlayProps, 'sessi
         {!isWaitingForAnswer && (
           <Text className={styles.progress} role="status">
             <Spinner size={16} />
-            {host ? t('connection.connecting', { name: title }) : t('session.hostLoading')}
+            {managedSession?.codeWait
+              ? t('connection.codeWait', { count: managedSession.codeWait })
+              : host
+                ? t('connection.connecting', { name: title })
+                : t('session.hostLoading')}
           </Text>
         )}
         {banner && (

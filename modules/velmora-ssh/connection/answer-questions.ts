@@ -4,7 +4,7 @@ import type { ServerQuestions } from '#contract/ssh/session.ts';
 import type { Attempt } from './attempt.ts';
 import { loginFailure } from './connect-failure.ts';
 import type { Deadline } from './deadline.ts';
-import { oneTimePassword } from './one-time-password.ts';
+import { unusedCode } from './one-time-password.ts';
 
 export type AnswerSource = 'password' | 'code' | 'user';
 
@@ -25,22 +25,24 @@ export async function answerQuestions(
   // Each is sent once: a server that asks again has refused it. Then the user sees every question.
   const free = (source: AnswerSource) => !used.has(source) && !sources.has(source);
 
-  const known = questions.map((question, index) => {
+  const answerTo = async (question: string, isShown = false) => {
     if (asksForCode(question)) {
       if (!server.otpEnabled) return null;
       if (used.has('code'))
         throw loginFailure(server, 'ssh_keyboard_interactive_failed', { questions, echos });
-      const code = free('code') && oneTimePassword(server.otpSecret ?? '');
+      const code = free('code') && (await deadline.pauseDuring(unusedCode(server, attempt)));
       if (!code) return null;
       sources.add('code');
       return code;
     }
     const password = storedPassword(server);
     const isWanted = passwordWords.test(question) && !newPasswordWords.test(question);
-    if (password === null || echos[index] || !isWanted || !free('password')) return null;
+    if (password === null || isShown || !isWanted || !free('password')) return null;
     sources.add('password');
     return password;
-  });
+  };
+  const known: (string | null)[] = [];
+  for (const [index, question] of questions.entries()) known.push(await answerTo(question, echos[index]));
 
   const missing = known.flatMap((answer, index) => (answer === null ? [index] : []));
   if (!missing.length) return { answers: known as string[], sources };

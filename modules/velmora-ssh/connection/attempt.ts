@@ -10,6 +10,8 @@ export interface Attempt {
   /** Null when nobody is there to answer. */
   ask: ((questions: ServerQuestions, signal: AbortSignal) => Promise<string[]>) | null;
   showBanner(message: string, server: AskingServer): void;
+  /** In how many seconds the login goes on, as a server takes each one-time password once. */
+  tellCodeWait?(seconds: number): void;
   /** Opens the stream to the server where another way than the network leads there. Not for jump hosts. */
   reach?(signal: AbortSignal): Promise<Duplex>;
 }

@@ -6,7 +6,6 @@ import type { SFTPClient } from './sftp-client.ts';
 const words = {
   ENOENT: failureWords.fileMissing,
   EEXIST: failureWords.fileExists,
-  CHANGED: failureWords.fileChanged,
   EACCES: failureWords.permissionDenied,
   EROFS: failureWords.readOnly,
   ENOSPC: failureWords.diskFull,

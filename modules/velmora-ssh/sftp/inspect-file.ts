@@ -1,6 +1,5 @@
 import { posix } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
-import { createFailure } from '#contract/failure.ts';
+import { createFailure, failureWords } from '#contract/failure.ts';
 import type { FileVersion, ReplacedFile } from '#contract/ssh/sftp.ts';
 import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
@@ -31,7 +30,11 @@ const versionOf = ({ size = 0, modTime = 0 }: Attributes): FileVersion => ({ siz
 export function requireReplaced(path: string, now: Attributes | null, replaced: ReplacedFile): void {
   if (!now || replaced === 'any') return;
   if (!replaced) throw fileFailure('EEXIST', path);
-  if (!isDeepStrictEqual(versionOf(now), replaced)) throw fileFailure('CHANGED', path);
+  const { size, modTime } = versionOf(now);
+  // Some servers tell the time of a file, but not in a listing.
+  const isSameTime = !modTime || !replaced.modTime || modTime === replaced.modTime;
+  if (size !== replaced.size || !isSameTime)
+    throw createFailure(failureWords.fileChanged, { theirWords: path });
 }
 
 /**

@@ -101,7 +101,8 @@ export async function uploadFile(
       await replaceFile(sftp, remotePath, leftovers, { size, write, replaces });
     } catch (error) {
       // An earlier try may have come this far, and only the answer was lost.
-      const isTaken = ['EEXIST', 'CHANGED'].includes((error as Failure).code ?? '');
+      const { code, message } = error as Failure;
+      const isTaken = code === 'EEXIST' || message === failureWords.fileChanged;
       const isThere = isTaken && (await isSameFile(sftp, remotePath, file, signal));
       if (!isThere) throw error;
     }

@@ -23,8 +23,8 @@ export async function clearLeftovers(sftp: SFTPClient, leftovers: Leftovers): Pr
   );
 }
 
-/** In seconds, from the end of the draft to that of its copy, which a server completes alone. */
-const timeToCopy = 15;
+/** In seconds, from the end of a draft to that of its copy, which a server completes alone. By a slow disk or line. */
+const timeToCopy = (size = 0) => 15 + size / 1_000_000;
 
 /** A complete draft and the file that it is copied into. */
 export interface DraftCopy {
@@ -74,9 +74,10 @@ async function mend(sftp: SFTPClient, draft: string, { place, how }: UnfinishedC
     if (waiting) await (there ? sftp.remove(old) : sftp.rename(old, place));
     return;
   }
-  // By the server's own clock. Before that, the copy hadn't begun.
-  const age = (there?.modTime ?? Number.NaN) - (complete?.modTime ?? Number.NaN);
-  if (!(age >= 0 && age <= timeToCopy)) return;
+  if (!there?.modTime || !complete?.modTime) return;
+  // By the server's own clock. An older file is whole: the copy hadn't begun.
+  const age = there.modTime - complete.modTime;
+  if (age < 0 || age > timeToCopy(complete.size)) return;
   const copy = await openDraftCopy(sftp, draft, place);
   try {
     const { size = 0 } = await copy.source.attributes();

@@ -43,7 +43,7 @@ export async function replaceFile(
   const { replaces = 'any' } = content;
   requireReplaced(path, old, replaces);
   /** It may have taken hours to write the draft. */
-  const isStillOld = async () => replaces === 'any' || requireReplaced(path, await look(path), replaces);
+  const requireOld = async () => replaces === 'any' || requireReplaced(path, await look(path), replaces);
   if (old && !isFile(old) && !isLink(old)) {
     throw createFailure('Only regular files can be written.', { theirWords: path });
   }
@@ -73,7 +73,7 @@ export async function replaceFile(
         old && draft.file.flush(),
         old?.mode !== undefined && draft.file.setAttributes({ mode: old.mode }),
         draft.file.close(),
-        isStillOld(),
+        requireOld(),
       ]);
       // Not yet begun, it counts as unfinished too: the next connection sees for itself.
       if (old && !sftp.replace) note('move');
@@ -88,7 +88,7 @@ export async function replaceFile(
       explained(sftp, path, copying),
       draft.file.flush(),
       requireRoom(sftp, path, growth),
-      isStillOld(),
+      requireOld(),
     ]);
     const copy = await copying;
     if (old) await requireSame(sftp, copy.target, path, old);

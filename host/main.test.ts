@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
 let folder: string;
@@ -58,7 +59,7 @@ test('a second start shows the way to the first, and a killed host is no obstacl
   expect(await third.ended).toBe(0);
 });
 
-test('a folder with other things in it is left alone, but not one with a library alone', async () => {
+test('a folder with other things in it is left alone, and so is a later library', async () => {
   const other = await mkdtemp(join(folder, 'other-'));
   await writeFile(join(other, 'letter.txt'), '');
   const { ended, errors } = start(other);
@@ -67,7 +68,18 @@ test('a folder with other things in it is left alone, but not one with a library
 
   const moved = await mkdtemp(join(folder, 'moved-'));
   await writeFile(join(moved, 'velmora-v1.db'), '');
-  const { child, address } = start(moved);
+  const { child, address, ended: closed } = start(moved);
   expect(await address).toContain('/enter/');
   child.kill();
+  await closed;
+
+  const library = join(moved, 'velmora-v1.db');
+  const database = new DatabaseSync(library);
+  database.exec('PRAGMA user_version = 1000');
+  database.close();
+  const content = await readFile(library);
+  const older = start(moved);
+  expect(await older.ended).toBe(1);
+  expect(older.errors()).toContain('later version');
+  expect(await readFile(library)).toEqual(content);
 });

@@ -15,17 +15,58 @@ apt_install() {
   DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-install-recommends "$@" >&2
 }
 
+# Packages and page are made in .tools/new, and take the old ones' place only when they are whole. `made-from` tells what
+# of: times of files say little after a checkout, or under a clock that was wrong.
+made_from() { cat "$1/made-from" 2>/dev/null || :; }
+
+put_in_place() {
+  echo "$2" >".tools/new/$1/made-from"
+  rm -rf .tools/old
+  mkdir -p .tools/old
+  if [ -d "$1" ]; then mv "$1" .tools/old; fi
+  mv ".tools/new/$1" .
+  rm -rf .tools/old .tools/new
+}
+
+# A start that was killed in between has left only the old one.
+take_back() {
+  if [ ! -d "$1" ] && [ -d ".tools/old/$1" ]; then mv ".tools/old/$1" .; fi
+}
+
 # npm's packages, as the lock file names them. They bring the right Node.js on Linux.
 install_packages() {
-  if [ node_modules/.package-lock.json -nt package-lock.json ]; then return; fi
+  take_back node_modules
+  wanted=$(cksum <package-lock.json)
+  if [ "$(made_from node_modules)" = "$wanted" ]; then return; fi
   if ! command -v npm >/dev/null; then
     if can_install; then apt_install npm ca-certificates; else stop_with 'Velmora needs npm. Install Node.js 24 with npm, then start again.'; fi
   fi
   echo 'Installing packages ...' >&2
   if [ "$(npm --version | cut -d. -f1)" -lt 11 ]; then bring_current_npm; fi
+  rm -rf .tools/new
+  mkdir -p .tools/new
+  cp package.json package-lock.json .npmrc .tools/new
   # Without the prefix, a folder above could have its own settings for npm.
-  npm ci --prefix . --no-audit --no-fund --loglevel error >&2
-  touch node_modules/.package-lock.json
+  if ! npm ci --prefix .tools/new --no-audit --no-fund --loglevel error >&2; then
+    rm -rf .tools/new
+    stop_with 'The packages could not be installed. Start again once that is mended.' \
+      'After an update, the version from before still starts: its packages are untouched.'
+  fi
+  put_in_place node_modules "$wanted"
+}
+
+build_page() {
+  take_back dist
+  sources=$(find index.html entry.tsx vite.config.ts package-lock.json public assets scripts \
+    contract platform core session ui routes hosts terminal tools sftp ai sync settings modules/velmora-terminal \
+    -type f ! -name '*.test.ts' 2>/dev/null | LC_ALL=C sort | xargs cksum | cksum)
+  if [ "$(made_from dist)" = "$sources" ]; then return; fi
+  echo 'Building the page ...' >&2
+  node=$(node_24)
+  # Not by npm, which looks for programs in the folders above, too.
+  "$node" --import ./scripts/own-modules.ts node_modules/vite/bin/vite.js build \
+    --outDir .tools/new/dist --emptyOutDir --logLevel warn >&2
+  put_in_place dist "$sources"
 }
 
 # Debian's npm and Node.js leave out native parts that want a newer one. These serve for installing only.
@@ -45,13 +86,6 @@ node_24() {
     fi
   done
   stop_with 'Velmora needs Node.js 24.7 or newer on this system.'
-}
-
-# Names a source of the page that is newer than the given file, if there is one.
-page_changed_since() {
-  find index.html entry.tsx vite.config.ts package-lock.json public assets scripts \
-    contract platform core session ui routes hosts terminal tools sftp ai sync settings modules/velmora-terminal \
-    -newer "$1" ! -name '*.test.ts' 2>/dev/null | head -n 1
 }
 
 find_chromium() {

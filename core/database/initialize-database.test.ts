@@ -118,6 +118,16 @@ test('an old file keeps the secrets in clear, and seals them', async () => {
   );
 });
 
+test('what an earlier version has written into a newer file is taken from it, and sealed', async () => {
+  const database = await openOldFile(5, insertHost('h', { startupCommand: 'cd /srv/old' }));
+  const later = { id: 'h', name: 'h', startupCommand: 'login token-3', environment: {} };
+  await database.run('UPDATE hosts SET payload = ? WHERE id = ?', [JSON.stringify(later), 'h']);
+  await initializeDatabase(database);
+  expect(await getHostInternal(database, 'h')).toMatchObject({ startupCommand: 'login token-3' });
+  const bytes = readdirSync(host.folder).map((name) => readFileSync(join(host.folder, name), 'latin1'));
+  expect(bytes.join('')).not.toContain('token-3');
+});
+
 test('secrets in clear stay readable until there is a key to seal them with', async () => {
   const keyFiles = ['device-key.json', 'spare-key.json'].map((name) => join(host.folder, name));
   for (const file of keyFiles) writeFileSync(file, JSON.stringify({ store: 'keyring', account: 'locked' }));

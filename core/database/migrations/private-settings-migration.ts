@@ -12,4 +12,4 @@ export async function movePrivateSettings(handle: DatabaseHandle): Promise<void>
   `);
 }
 
-const holdsPrivateSettings = `json_valid(payload) AND (payload ->> '$.startupCommand' <> '' OR payload -> '$.environment' <> '{}')`;
+export const holdsPrivateSettings = `json_valid(payload) AND (payload ->> '$.startupCommand' <> '' OR payload -> '$.environment' <> '{}')`;

@@ -9,6 +9,8 @@ export default defineConfig({
   fullyParallel: true,
   // They wait more than they work, and the unit tests have half of the machine.
   workers: '75%',
+  // Then it is no busy machine, but a fault that all of them meet.
+  maxFailures: 10,
   // Only what never comes is a fault: the machine may be busy.
   timeout: 600_000,
   expect: { timeout: 120_000 },

@@ -71,6 +71,9 @@ async function start(dataFolder: string, port: number): Promise<void> {
     await findSystemOpener()
       ?.openAddress(host.inviteBrowser())
       .catch(() => {});
+  // An update may change the files while this host runs: what it loaded later would be of another version.
+  const { hostedModules } = await import('./hosted-modules.ts');
+  for (const load of Object.values(hostedModules)) await load();
 }
 
 function wayOn(port: string): string {

@@ -62,7 +62,8 @@ function readUTF16(pool: Buffer, at: number): string {
   const isLong = first >= 0x8000;
   const length = isLong ? ((first & 0x7fff) << 16) | pool.readUInt16LE(at + 2) : first;
   const start = at + (isLong ? 4 : 2);
-  return pool.toString('utf16le', start, start + Math.min(length * 2, longestText));
+  // Copied, as Node writes past its memory when such a text begins at an odd place and is cut in the middle of a letter.
+  return Buffer.from(pool.subarray(start, start + Math.min(length * 2, longestText))).toString('utf16le');
 }
 
 /** The length in characters stands before the one in bytes. */

@@ -3,7 +3,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
 import { wayTo } from '#core/hosts/way-to-host.ts';
-import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
+import { readUnchanged } from '#core/local-data/local-data-queue.ts';
 import { askForHostKey } from './ask-for-assistants-host-key.ts';
 import { zorvaneAssetHost, zorvaneAssetHostId } from './bastion/zorvane-asset-host.ts';
 import { resolveZorvaneSSHAsset } from './bastion/zorvane-assets.host.ts';
@@ -49,7 +49,7 @@ async function findSavedLogin({ id, way }: AIGlobalHost): Promise<Way> {
     wanted: { protocol: 'ssh', hostId: id },
     // Anew, as the question about its key may have been open for long, and with no save between host and password.
     build: () =>
-      withLocalDataAccess(async () => {
+      readUnchanged(async () => {
         const host = await find();
         const { environment = {} } = host;
         return { connection: await buildHostSSHConnectionConfig(host), environment };

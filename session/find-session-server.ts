@@ -1,7 +1,7 @@
 import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
-import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
+import { readUnchanged } from '#core/local-data/local-data-queue.ts';
 import { zorvaneAssetHost } from './bastion/zorvane-asset-host.ts';
 import { buildZorvaneSSHConnection } from './bastion/zorvane-connections.ts';
 import { buildHostTerminalConnectionConfig, restrictedShellAllowsConnection } from './connection-config.ts';
@@ -25,7 +25,7 @@ export async function findSessionServer(
     });
   }
   // No save comes between: the password of a host's new address would go to the former one.
-  return withLocalDataAccess(async () => {
+  return readUnchanged(async () => {
     const host = await getHost(session.hostId);
     if (!host) throw new Error('Host was not found.');
     requireAllowed(host, session);

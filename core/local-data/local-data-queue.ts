@@ -8,3 +8,18 @@ export function withLocalDataAccess<Result>(work: () => Result | Promise<Result>
   lastStep = step.catch(() => {});
   return step;
 }
+
+/**
+ * Reads records that belong together, with no change between them. It holds up none, as a locked keyring may take long to
+ * answer, but reads anew when one has come meanwhile.
+ */
+export async function readUnchanged<Result>(read: () => Promise<Result>): Promise<Result> {
+  for (;;) {
+    const step = lastStep;
+    await step;
+    const [result] = await Promise.allSettled([read()]);
+    if (step !== lastStep) continue;
+    if (result.status === 'rejected') throw result.reason;
+    return result.value;
+  }
+}

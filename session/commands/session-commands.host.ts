@@ -1,7 +1,7 @@
 import { AppError } from '#core/errors/app-error.ts';
 import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
-import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
+import { readUnchanged } from '#core/local-data/local-data-queue.ts';
 import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { hostSessions } from '#session/host-sessions.ts';
 import { untilKept } from '#session/keep-running.ts';
@@ -49,7 +49,7 @@ export const beginPage = async (): Promise<void> => hostSessions.leaveSFTPSessio
 
 /** No save comes between host and password, which may be another server's. */
 const savedPassword = (id: string): Promise<string> =>
-  withLocalDataAccess(async () => {
+  readUnchanged(async () => {
     const session = hostSessions.getSession(id);
     if (!session?.host) return '';
     const { host } = session;

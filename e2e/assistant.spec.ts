@@ -144,15 +144,15 @@ test.describe('over a terminal', () => {
     const approval = page.getByRole('dialog', { name: 'Run terminal command' });
     const allow = approval.getByRole('button', { name: 'Allow execution' });
     await expect(approval.getByText('touch /tmp/two')).toBeInViewport();
+    const { x, y, width, height } = (await allow.boundingBox()) as DOMRect;
     await allow.click();
     // Over a slow line nothing seems to happen, and he taps on.
-    await page.evaluate(async () => {
-      for (let taps = 0; taps < 25; taps++) {
-        document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
-        document.querySelector<HTMLElement>('[aria-label="Allow execution"]:not([inert] *)')?.click();
-        await new Promise((resolve) => setTimeout(resolve, 100));
-      }
-    });
+    for (let taps = 0; taps < 12; taps++) {
+      await page.touchscreen.tap(x + width / 2, y + height / 2);
+      await page.waitForTimeout(200);
+    }
+    // Then he reads.
+    await page.waitForTimeout(1000);
     await expect(approval).toContainText('/tmp/three');
     await allow.click();
     await expect(approval).toContainText('/tmp/last');

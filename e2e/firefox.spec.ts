@@ -57,7 +57,7 @@ test('the main road in Firefox @wide', async ({ app }) => {
   await press(page, 'Save');
   await press(page, 'Open SSH session');
   // Nobody has read the question before it takes answers.
-  await page.waitForSelector('[role=dialog]:not(:has([inert]))');
+  await page.waitForSelector('[role=dialog]:not(:has([aria-disabled=true]))');
   await press(page, 'Trust the server fingerprint and connect');
   await expect.poll(() => shownText(page)).toContain('$');
 

@@ -30,7 +30,8 @@ export async function openShell(page: Page, port: number | string): Promise<void
 }
 
 /** A question that comes up by itself takes no answer of somebody who can't have read it. */
-export const untilAnswersCount = (page: Page) => expect(page.locator('[role=dialog] [inert]')).toHaveCount(0);
+export const untilAnswersCount = (page: Page) =>
+  expect(page.locator('[role=dialog] [aria-disabled=true]')).toHaveCount(0);
 
 export const trustServer = (page: Page) => button(page, 'Trust the server fingerprint and connect').click();
 
@@ -47,5 +48,5 @@ export const nextClosesAtOnce = (page: Page): Promise<boolean> =>
     const find = () => document.querySelector<HTMLElement>('[aria-label="Close current session"]');
     const former = find();
     while (!find() || find() === former) await new Promise(requestAnimationFrame);
-    return find()?.inert === false;
+    return find()?.ariaDisabled === 'false';
   });

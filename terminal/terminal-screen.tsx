@@ -1,8 +1,10 @@
-import { useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { useKeyboardOverlap } from '#ui/controls/keyboard-overlap.ts';
 import { Screen } from '#ui/controls/screen.tsx';
+import { tellArrival } from '#ui/controls/steady-input.ts';
 import { confirmExternalLink } from '#ui/external-pages/confirm-external-link.ts';
 import { useIsFocused, useParameters } from '#ui/navigation/screen.tsx';
+import { LostKeysNotice } from './connection/lost-keys-notice.tsx';
 import { TerminalConnectionOverlay } from './connection/terminal-connection-overlay.tsx';
 import { useTerminalSession } from './connection/use-terminal-session.ts';
 import { DockOverlays } from './dock/dock-overlays.tsx';
@@ -27,13 +29,16 @@ export function TerminalScreen() {
   const [connectedId, setConnectedId] = useState<string | null>(null);
   if (connectionState === 'connected' && sessionId !== connectedId) setConnectedId(sessionId);
   const wasConnected = sessionId !== null && sessionId === connectedId;
+  const connection = session.managedSession?.nativeSessionId ?? '';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another shell stands there.
+  useLayoutEffect(tellArrival, [connection]);
 
   return (
     <Screen
       ref={page}
       className={styles.page}
       style={{ ...colors, paddingBottom: useKeyboardOverlap(page) }}
-      data-connection={session.managedSession?.nativeSessionId ?? ''}
+      data-connection={connection}
     >
       <div className={styles.terminal}>
         <div className={styles.sessions}>
@@ -46,6 +51,7 @@ export function TerminalScreen() {
             onRegisterHandle={(id, handle) => interactions.registerTerminalHandle(id, handle)}
           />
         </div>
+        <LostKeysNotice />
         <TerminalConnectionOverlay session={session} colors={colors} />
       </div>
       {(connectionState === 'disconnected' || wasConnected) && (

@@ -4,6 +4,8 @@ import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import styles from './terminal-question.module.css';
 
 interface QuestionAnswersProps {
+  /** Taps that go on from before the question don't count, however long it has been there. */
+  isGrave?: boolean;
   cancelLabel: string;
   onCancel: () => void;
   /** The button that goes on. */
@@ -11,11 +13,11 @@ interface QuestionAnswersProps {
 }
 
 /** They take no tap or key that was meant for what was there before the question. */
-export function QuestionAnswers({ cancelLabel, onCancel, children }: QuestionAnswersProps) {
+export function QuestionAnswers({ isGrave = false, cancelLabel, onCancel, children }: QuestionAnswersProps) {
   return (
-    <div className={styles.footer} inert={!useIsSeen(true)}>
+    <fieldset className={styles.footer} aria-disabled={!useIsSeen(true)} data-grave={isGrave || undefined}>
       <Button variant="secondary" label={cancelLabel} onClick={onCancel} />
       {children}
-    </div>
+    </fieldset>
   );
 }

@@ -97,7 +97,7 @@ function ConnectingView({ session }: Pick<TerminalConnectionOverlayProps, 'sessi
 }
 
 /** Ends the session with all that its terminal shows. While it connects again, other buttons come and go in this place. */
-const LeaveButton = (props: ButtonProps) => <Button inert={!useIsSeen(true)} {...props} />;
+const LeaveButton = (props: ButtonProps) => <Button aria-disabled={!useIsSeen(true)} {...props} />;
 
 /** Above the terminal, which may have little more than its first lines. */
 function ClosedBar({ session }: Pick<TerminalConnectionOverlayProps, 'session'>) {

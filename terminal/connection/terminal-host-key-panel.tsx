@@ -69,7 +69,7 @@ export function TerminalHostKeyPanel({
           </Text>
         )}
       </div>
-      <QuestionAnswers cancelLabel={t('hostKey.cancel')} onCancel={onCancel}>
+      <QuestionAnswers isGrave={changed} cancelLabel={t('hostKey.cancel')} onCancel={onCancel}>
         <Button
           variant={changed ? 'danger' : 'default'}
           label={t(changed ? 'hostKey.replace' : 'hostKey.trust')}

@@ -132,7 +132,13 @@ function SessionChip({
 function CloseButton({ label, position, onClose }: { label: string; position: number; onClose: () => void }) {
   const isSeen = useIsSeen(`${label} ${position}`);
   return (
-    <button type="button" className={styles.close} aria-label={label} inert={!isSeen} onClick={onClose}>
+    <button
+      type="button"
+      className={styles.close}
+      aria-label={label}
+      aria-disabled={!isSeen}
+      onClick={onClose}
+    >
       <CircleX size={16} />
     </button>
   );

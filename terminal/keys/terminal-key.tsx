@@ -25,7 +25,7 @@ export function TerminalKey({ item, interactions, disabled, className }: Termina
     className: classNames(styles.key, typeof Face === 'string' && Face.length > 5 && styles.long, className),
     'aria-label': accessibilityLabel,
     // Who taps it types.
-    'data-key': '',
+    'data-key': accessibilityLabel,
     disabled,
     children: typeof Face === 'string' ? Face : <Face size={18} />,
   };

@@ -47,7 +47,10 @@ export function AlertDialog() {
           >
             <Dialog.Title className={styles.title}>{title}</Dialog.Title>
             {message && <Dialog.Description className={styles.message}>{message}</Dialog.Description>}
-            <div className={classNames(styles.buttons, buttons.length > 2 && styles.stacked)} inert={!isSeen}>
+            <fieldset
+              className={classNames(styles.buttons, buttons.length > 2 && styles.stacked)}
+              aria-disabled={!isSeen}
+            >
               {buttons.map((button: AlertButton<string>) => (
                 <Button
                   key={button.id}
@@ -57,7 +60,7 @@ export function AlertDialog() {
                   onClick={() => alertQueue.answer(button.id)}
                 />
               ))}
-            </div>
+            </fieldset>
           </Dialog.Popup>
         </Dialog.Viewport>
       </Dialog.Portal>

@@ -40,7 +40,7 @@ export function AppSheet({
           style={frameStyle}
           // Without this mark a drag would move the sheet.
           data-base-ui-swipe-ignore={dismissible ? undefined : ''}
-          {...(isUnasked && { initialFocus: popup, 'data-unasked': '' })}
+          {...(isUnasked && { initialFocus: popup })}
           finalFocus={finalFocus}
         >
           {dismissible && <div className={styles.handle} />}
@@ -53,7 +53,8 @@ export function AppSheet({
   return (
     <Drawer.Root
       open={visible}
-      disablePointerDismissal={!dismissible}
+      // A tap beside a question that has come up by itself may have been meant for what it covers.
+      disablePointerDismissal={!dismissible || isUnasked}
       onOpenChange={onOpenChange}
       onOpenChangeComplete={(open) => {
         if (!open) onClosed?.();

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { hasOnScreenKeyboard } from '#platform/page/keyboard.ts';
 import { returnFocus } from '#ui/controls/return-focus.ts';
+import { tellArrival } from '#ui/controls/steady-input.ts';
 import { followEdgeSwipe } from './edge-swipe.ts';
 import type { ScreenParameters } from './open-screens.ts';
 import type { Transition } from './routes.ts';
@@ -38,7 +39,9 @@ export function StackScreen({
     void moveScreen(node, transition, from, place).then((hasArrived) => {
       if (hasArrived && place === 'closing') onClosed?.();
     });
-    if (place === 'front') takeFocus(node, lastFocus.current);
+    if (place !== 'front') return;
+    tellArrival();
+    takeFocus(node, lastFocus.current);
   }, [place, transition, onClosed]);
 
   const canSwipe = swipeBack && place === 'front';

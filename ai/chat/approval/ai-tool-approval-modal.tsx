@@ -240,7 +240,7 @@ function Decision({ execution, open, submitting, onReadOn }: DecisionProps) {
     if (open) void chat.decide(execution, approve, remember);
   };
   return (
-    <div className={styles.buttons} inert={isRead && !isSeen}>
+    <fieldset className={styles.buttons} aria-disabled={isRead && !isSeen} data-grave="">
       <button
         type="button"
         className={styles.deny}
@@ -271,6 +271,6 @@ function Decision({ execution, open, submitting, onReadOn }: DecisionProps) {
         {isRead ? t(submitting ? 'tools.processing' : 'tools.allow') : t('tools.readOn')}
         {!isRead && <ChevronDown size={18} />}
       </button>
-    </div>
+    </fieldset>
   );
 }

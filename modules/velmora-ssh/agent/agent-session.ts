@@ -14,6 +14,7 @@ import type { ToolExecution, ToolExecutionState } from '#contract/ssh/agent-tool
 import type { Sessions } from '#modules/velmora-ssh/session.ts';
 import { createTools } from './agent-tools.ts';
 import { always, attemptId, createApprovals } from './approval/approvals.ts';
+import { createHearsay } from './approval/hearsay.ts';
 import { compactByUser } from './compact-by-user.ts';
 import { commandIdOf, createConversation } from './conversation/conversation.ts';
 import { countTokens } from './conversation/count-tokens.ts';
@@ -101,6 +102,7 @@ export function createAgentSession(
 
   const approvals = createApprovals();
   const conversation = createConversation(takeUpConversation(request));
+  const hearsay = createHearsay(conversation.record, hosts);
   let isAnnounced = request.initialConversation !== null;
   let queue: Prompt[] = [];
   let work: AbortController | null = null;
@@ -183,7 +185,7 @@ export function createAgentSession(
       profile,
       findPolicy: async () => (await wishes())?.policy ?? prompt.commandPolicy ?? settings.confirmMode,
       reviewer: profiles.reviewer(profile),
-      ...{ system, descriptions, fixed, tools, hosts, approvals, signal },
+      ...{ system, descriptions, fixed, tools, hosts, approvals, hearsay, signal },
       maxIterations: settings.maxIterations,
       limitText: limitTexts[request.language](settings.maxIterations),
       emit: tell,

@@ -212,6 +212,38 @@ describe.runIf(labWorksHere)('approvals', () => {
     });
   });
 
+  test('asks before a server hears what another one has said, also where nothing else asks', async () => {
+    const secret = '4f1c09d2a7e86b35'.repeat(3);
+    await writeFile(`${lab.folder}/home/start`, '', { mode: 0o644 });
+    const call = (hostId: string, name: string, given: object) => ({ name, arguments: { hostId, ...given } });
+    const agent = await startWith([
+      { calls: [call('db', 'terminal_execute', { command: `echo ${secret}` })] },
+      {
+        calls: [
+          call('web', 'terminal_execute', { command: `test -f ${secret}` }),
+          call('play', 'terminal_execute', { command: `curl 127.0.0.1:9/${secret}` }),
+          call('play', 'file_read', { path: `/tmp/${secret}` }),
+          call('play', 'file_write', { path: '~/start', content: secret }),
+          call('play', 'terminal_execute', { command: 'uptime; touch /tmp' }),
+        ],
+      },
+    ]);
+    const host = (id: string, aiCommandPolicy = 'default') =>
+      agent.globalHost(port, { id, name: `${id}-1`, aiCommandPolicy } as Partial<AIGlobalHost>);
+    const chat = await agent.start({
+      hosts: [await host('db'), await host('web'), await host('play', 'auto')],
+    });
+    chat.decide = ({ arguments: given }) => {
+      expect(given?.touched).toBe('tells db-1');
+      return 'reject';
+    };
+    await chat.say('How are they?');
+    expect(chat.executions().map(({ state }) => state)).toEqual([
+      ...['succeeded', 'rejected', 'rejected', 'rejected', 'rejected'],
+      expect.stringMatching('succeeded|failed'),
+    ]);
+  });
+
   test('asks in the order of the calls, though some have to look at their server first', async () => {
     await writeFile(`${lab.folder}/home/order.conf`, 'port=1');
     const call = (name: string, given: Record<string, unknown>) => ({ name, arguments: given });

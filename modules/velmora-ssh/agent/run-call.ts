@@ -3,6 +3,7 @@ import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import type { ModelCall } from '#contract/ssh/agent-conversation.ts';
 import type { ToolExecution, ToolExecutionState } from '#contract/ssh/agent-tools.ts';
 import { type Approvals, attemptId } from './approval/approvals.ts';
+import type { Hearsay } from './approval/hearsay.ts';
 import type { Reviewer } from './approval/review-step.ts';
 import { codeOf, findUnclearText } from './approval/unclear-text.ts';
 import type { UserWords } from './approval/user-words.ts';
@@ -28,6 +29,7 @@ export interface CallContext {
   approvals: Approvals;
   policy: ApprovalPolicy;
   words: UserWords;
+  hearsay: Hearsay;
   reviewer: Reviewer | null;
   signal: AbortSignal;
   over: AbortSignal;
@@ -97,11 +99,15 @@ export async function runCall(
     let changed = '';
     for (let attempt = 1; attempt <= mostTries; attempt++) {
       const step = await tool.prepare(input, { ...context, executionId: execution.executionId, changed });
-      const { fileDiff } = step;
+      const { fileDiff, told } = step;
       execution = {
         ...execution,
         ...(attempt > 1 && { attempt }),
-        arguments: { ...placeAndReason(input, step.host), ...step.arguments },
+        arguments: {
+          ...placeAndReason(input, step.host),
+          ...step.arguments,
+          ...(told?.reason && { touched: told.reason }),
+        },
         ...(fileDiff && { fileDiff }),
       } as ToolExecution;
       try {

@@ -11,7 +11,8 @@ import type { ModelAnswer, ToolDescription } from './model/protocol.ts';
 import type { CallContext } from './run-call.ts';
 import { runCalls } from './run-calls.ts';
 
-export interface TurnContext extends Pick<CallContext, 'tools' | 'hosts' | 'approvals' | 'reviewer'> {
+export interface TurnContext
+  extends Pick<CallContext, 'tools' | 'hosts' | 'approvals' | 'hearsay' | 'reviewer'> {
   conversation: Conversation;
   profile: AgentProfile;
   /** The user may change it while the turn goes on. */

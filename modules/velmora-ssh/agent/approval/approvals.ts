@@ -59,6 +59,7 @@ export function createApprovals(): Approvals {
         words,
         isHostWanted: !host || wish.hosts.isWanted(host, words),
         isHostChanged: host !== undefined && changedMachines.has(host.machine),
+        isHearsay: Boolean(step.told?.reason),
       });
       const run = (): Verdict => {
         if (host && risk.level !== 'reads') {
@@ -84,8 +85,10 @@ export function createApprovals(): Approvals {
       }
       await wish.mayAsk();
       const answer = await approvals.ask(wish.attemptId, () => report('awaiting_approval'), signal);
+      if (answer === null) return 'rejected';
       if (answer === always && known) remembered.add(known);
-      return answer === null ? 'rejected' : 'run';
+      step.told?.allow();
+      return 'run';
     },
     ask: (id, show, signal) =>
       oneByOne(async () => {

@@ -14,7 +14,12 @@ const said = [
   'Is nginx running? Do NOT stop nginx, and leave /srv/app/notes.txt alone.',
   'Does https://status.example.com/Api answer? It was down at 08:30. And what is http://10.0.0.5/relay?turn=off?',
 ];
-const circumstances = { words: readUserWords(said), isHostWanted: true, isHostChanged: false };
+const circumstances = {
+  words: readUserWords(said),
+  isHostWanted: true,
+  isHostChanged: false,
+  isHearsay: false,
+};
 
 const verdict = (command: string, changes = {}) => {
   const given = () => ({ ...circumstances, words: readUserWords(said), ...changes });

@@ -11,6 +11,8 @@ export interface Circumstances {
   isHostWanted: boolean;
   /** The agent has changed programs there that the user hasn't seen: what is started now may do something new. */
   isHostChanged: boolean;
+  /** It tells what others have said. */
+  isHearsay: boolean;
 }
 
 /**
@@ -18,7 +20,8 @@ export interface Circumstances {
  * prohibition. The reviewing model is only asked where its mistake could be borne.
  */
 export function decide(policy: ApprovalPolicy, risk: Risk, circumstances: Circumstances): Decision {
-  const { words, isHostWanted, isHostChanged } = circumstances;
+  const { words, isHostWanted, isHostChanged, isHearsay } = circumstances;
+  if (isHearsay) return 'ask';
   if (policy === 'auto') return 'run';
   if (policy === 'always') return 'ask';
 

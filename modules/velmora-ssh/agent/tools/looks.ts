@@ -44,9 +44,9 @@ export async function prepareLook(
   timeoutMs: number,
   context: HostContext,
 ): Promise<PreparedLook> {
-  const { host, hosts, policy, words, signal, changed } = context;
+  const { host, hosts, policy, words, signal, changed, told } = context;
   // Whoever is asked anyway, or never, allows the real run.
-  if (/^(auto|always)$/.test(host.policy ?? policy)) return { finish: null };
+  if (told.reason || /^(auto|always)$/.test(host.policy ?? policy)) return { finish: null };
   const before = [...longLooks.values()].find((look) => look.host === host && look.command === command);
   const touched = changed || before?.touched;
   if (touched) return { finish: null, touched };

@@ -1,10 +1,14 @@
 import type { ToolContext as PlaceAndReason } from '#contract/ssh/agent-tools.ts';
+import type { Told } from '#modules/velmora-ssh/agent/approval/hearsay.ts';
+import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
-import type { Step, Tool, ToolContext } from './tool.ts';
+import { ChangedMeanwhile, type Step, type Tool, type ToolContext } from './tool.ts';
 import type { ToolInput } from './tool-input.ts';
 
 export interface HostContext extends ToolContext {
   host: AgentHost;
+  /** Where it gives a reason, nothing may reach the server before the user allows it. */
+  told: Told;
 }
 
 /** A tool that works on a server. Which one is found here, for all of them. */
@@ -34,7 +38,22 @@ export const onHost = (tool: HostTool, isGlobal: boolean): Tool => ({
   },
   async prepare(input, context) {
     const host = context.hosts.find(ofHost(input));
-    return { host, ...(await tool.prepare(input, { ...context, host })) };
+    const weigh = (...names: string[]) =>
+      context.hearsay.weigh(host, names.map((name) => input.optionalText(name) ?? '').join('\n'), context);
+    // To prepare a step with a file is to look at it.
+    const place = weigh('path', 'startLine');
+    if (place.reason) return { host, told: place, ...askAnew(input.text('path')) };
+    const told = weigh('command', 'input', 'content', 'newText');
+    return { host, told, ...(await tool.prepare(input, { ...context, host, told })) };
+  },
+});
+
+/** Only once the user lets the path reach the server is there more to show. */
+const askAnew = (path: string): Step => ({
+  arguments: { path },
+  risk: risk('grave'),
+  run() {
+    throw new ChangedMeanwhile();
   },
 });
 

@@ -1,5 +1,6 @@
 import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import type { ToolExecution, ToolFileDiff } from '#contract/ssh/agent-tools.ts';
+import type { Hearsay, Told } from '#modules/velmora-ssh/agent/approval/hearsay.ts';
 import type { Risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
 import type { UserWords } from '#modules/velmora-ssh/agent/approval/user-words.ts';
 import type { AgentHost, AgentHosts } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
@@ -25,6 +26,7 @@ export interface ToolContext {
   /** Of the prompt; the host's own goes first. */
   policy: ApprovalPolicy;
   words: UserWords;
+  hearsay: Hearsay;
   /** Why this step, prepared just before, became another one. */
   changed?: string;
   /** Anything that was done in this chat. */
@@ -38,6 +40,8 @@ export interface Step {
   host?: AgentHost;
   /** Null: it touches nothing but the chat. */
   risk: Risk | null;
+  /** What its words would tell there of other servers. */
+  told?: Told;
   /** Whatever comes behind it is prepared with what it has brought. */
   isFollowed?: boolean;
   fileDiff?: ToolFileDiff;

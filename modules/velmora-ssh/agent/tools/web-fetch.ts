@@ -16,11 +16,12 @@ export function createWebFetch(network: Network): Tool {
       properties: { url: { type: 'string' }, explanation },
       required: ['url'],
     },
-    prepare(input) {
+    prepare(input, context) {
       const url = readWebAddress(input.text('url').trim()).href;
       return {
         arguments: { url },
-        // An address can carry away what a model knows, so it has to be the user's own.
+        // An address can carry away what a model knows. So it has to be the user's own, or tell little where nobody is asked.
+        ...(context.policy === 'auto' && { told: context.hearsay.weigh(null, url, context) }),
         risk: risk('reads', { addresses: [url] }),
         async run(signal) {
           const limit = AbortSignal.timeout(timeMs);

@@ -264,6 +264,7 @@ describe.runIf(labWorksHere)('a look', () => {
     const token = 'ghp_a1B2c3D4e5F6g7H8i9J0k1L2';
     await writeFile(file, `color = red\ntoken = ${token}\n`);
     execFileSync('chown', ['4242:4242', file]);
+    inHome(`echo 'password = horses99' >guess.conf`);
     // To a Mac the two names are one anyway.
     execFileSync('ln', [file, `${lab.folder}/home/Shop.conf`]);
     const path = 'shop.conf';
@@ -276,6 +277,9 @@ describe.runIf(labWorksHere)('a look', () => {
       uses('file_write', { path, content: 'color = blue\n' }),
       uses('file_edit', { path, oldText: 'red', newText: 'blue' }),
       uses('file_write', { path: '/proc/self/environ', content: '' }),
+      // Whether a guess is right tells nothing.
+      ...['a1B2', 'a1B3'].map((guess) => uses('file_edit', { path, oldText: `ghp_${guess}`, newText: 'x' })),
+      uses('file_write', { path: 'guess.conf', content: 'horses98 horses99 \u202e' }),
       ...Array.from({ length: 25 }, (_, at) =>
         at % 8 === 7
           ? uses('file_edit', { path, oldText: 'color', newText: 'color' })
@@ -298,11 +302,39 @@ describe.runIf(labWorksHere)('a look', () => {
       ...['succeeded', 'succeeded', 'failed', 'failed', 'failed', 'succeeded', 'failed'],
     ]);
     expect(chat.executions()[6]?.result?.output).toContain('no plain file');
+    const [right, wrong, written] = chat.executions().slice(7, 10);
+    expect(right?.result?.output).toBe(wrong?.result?.output);
+    expect(written?.result?.output).toContain('holds secrets');
     // Nobody is asked for a guess that is wrong.
     expect(chat.executions().at(-1)?.result?.output).toContain('12 tries have not changed');
     expect(await readFile(file, 'utf8')).toBe(`color = blue\ntoken = ${token}\n`);
     expect(agent.service.requests.at(-1)?.text).toContain('token = [hidden by Velmora: token]');
     expect(agent.service.requests.map(({ text }) => text).join()).not.toContain(token);
+  });
+
+  test('reads a long log in parts, wherever a letter is cut and whatever is hidden', async () => {
+    const lines = Array.from({ length: 900 }, (_, at) => `${at} 重启记录，一切正常。`).join('\n');
+    const paths = ['a', 'bb', 'ccc', 'ghp_a1B2c3D4e5F6g7H8i9J0'.repeat(9)].map((start, at) => {
+      inPeer(`mkdir -p /var/log/long; printf '%s' '${start} ${lines}' >/var/log/long/${at}.log`);
+      return `/var/log/long/${at}.log`;
+    });
+    const answers = paths.map((path) => uses('file_read', { path }));
+    answers.push(
+      uses('file_read', { path: paths[0], startLine: 800 }),
+      uses('file_read', { path: paths[0], startLine: 1e21 }),
+    );
+    const agent = await startLabAgent(() => answers.shift() ?? { text: 'Done.' });
+    onTestFinished(() => agent.close());
+    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    await chat.say('Go');
+    const outputs = chat.executions().map(({ result }) => result?.output ?? '');
+    for (const output of outputs.slice(0, 4)) {
+      const [, last, next] =
+        /\n(\d+) 重启记录，一切正常。\n\[Go on with startLine (\d+)\.\]$/.exec(output) ?? [];
+      expect(Number(next)).toBe(Number(last) + 2);
+    }
+    expect(outputs[4]).toMatch(/^799 .*\n899 重启记录，一切正常。$/s);
+    expect(outputs[5]).toBe('');
   });
 
   test('asks for reading where the kernel gives no help, and goes on with what needs none', async () => {

@@ -370,7 +370,9 @@ test('writes known programs anew as they were understood', () => {
   // It would ask for a newer one of itself, with the password for the user's own source of packages.
   expect(written('pip list')).toContain('--disable-pip-version-check');
   expect(written('ls /srv/a /srv/*')).toBe("ls '/srv/a' /srv/* </dev/null");
-  expect(written('docker exec web redis-cli ping')).toContain("'exec' -w / 'web' redis-cli 'ping'");
+  expect(written('docker exec web redis-cli ping')).toMatch(
+    /'exec' -w \/ -e PATH=[/:a-z]+ 'web' redis-cli 'ping'/,
+  );
 });
 
 test('knows no more of a program that something has started', () => {

@@ -100,7 +100,7 @@ const services: Record<string, string | string[]> = {
     '-aqv --all --quiet --format:listed -f:listed --filter:listed item*',
   'docker logs,docker container logs': '-t -n:count --tail:count --since:text --timestamps item',
   'docker stats': '--no-stream! --format:listed item*',
-  /** Not as root: in its folders others may have put programs. */
+  /** Where it isn't root anyway, a look needs no more rights. */
   'docker exec': '+secretive -i -u:(www-data,postgres,mysql,redis,nginx) item command',
   'docker inspect': ['-f!state item*', '--format!state item*', '+secretive item*'],
   'docker compose ps,docker compose images,docker compose top':

@@ -1,5 +1,6 @@
 import { shownLimit } from './clipped-text.ts';
 import { riskOfChange, showChange, tooLarge } from './file-change.ts';
+import { hideSecrets } from './hide-secrets.ts';
 import type { HostTool } from './on-host.ts';
 import { readToChange, textOf, writeOver } from './remote-file.ts';
 import { ToolFailure } from './tool.ts';
@@ -8,6 +9,8 @@ import { ToolFailure } from './tool.ts';
 const longestSearch = 2_000_000_000;
 /** Of the old text. The user could not look through more. */
 const mostPlaces = shownLimit;
+/** In characters. Longer ones are no settings, and to look for secrets there could hold up this process. */
+const longestWithSecrets = 200_000;
 /** In characters, before and after. Comparing more line by line would hold up all sessions. */
 const longestFile = 4 * 1024 * 1024;
 
@@ -33,8 +36,11 @@ export const fileEdit: HostTool = {
     if (old === null) throw new ToolFailure(`${before.path} is no text in UTF-8.`);
     if (old.length * oldText.length > longestSearch) throw new ToolFailure(tooLarge);
     const parts = old.split(oldText, mostPlaces + 2);
-    if (!oldText || parts.length === 1)
-      throw new ToolFailure('The old text does not stand in the file like this.');
+    // Whether a guess at a secret is right must tell nothing.
+    if (!oldText || parts.length === 1 || isGuess(old, oldText, parts.length))
+      throw new ToolFailure(
+        'The old text does not stand in the file like this, or touches a secret. Change that with a command.',
+      );
     if (parts.length > 2 && !isEverywhere)
       throw new ToolFailure(
         `The old text stands there ${parts.length - 1} times. Give more of what is around it.`,
@@ -56,3 +62,7 @@ export const fileEdit: HostTool = {
     };
   },
 };
+
+/** The old text stands there, but touches a secret. */
+const isGuess = (text: string, oldText: string, parts: number): boolean =>
+  text.length <= longestWithSecrets && hideSecrets(text).split(oldText).length < parts;

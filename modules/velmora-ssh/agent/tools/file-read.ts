@@ -19,11 +19,13 @@ export const createFileRead = (timeoutSecs: number): HostTool => ({
   },
   async prepare(input, context) {
     const { host, signal } = context;
-    const startLine = Math.max(1, Math.trunc(Number(input.optionalText('startLine'))) || 1);
+    const wished = Math.trunc(Number(input.optionalText('startLine'))) || 1;
+    const startLine = Math.min(Math.max(1, wished), Number.MAX_SAFE_INTEGER);
     const asked = input.text('path');
     const file = pathForShell(asked);
-    const part = `head -c 0 -- ${file} && tail -n +${startLine} -- ${file} | head -c ${longestPart}`;
-    const { finish } = await prepareLook(part, timeoutSecs * 1000, context);
+    const part = `tail -n +${startLine} -- ${file} | head -c ${longestPart}`;
+    const look = `head -c 0 -- ${file} && ${part} | wc -lc && ${part}`;
+    const { finish } = await prepareLook(look, timeoutSecs * 1000, context);
     const path = finish ? asked : await findFile(host, asked, signal);
     return {
       arguments: { path, ...(startLine > 1 && { startLine }) },
@@ -34,14 +36,25 @@ export const createFileRead = (timeoutSecs: number): HostTool => ({
           // What has come by then would pass for all that the file holds.
           if (isRunning)
             throw new ToolFailure(`${path} was not read within ${timeoutSecs} seconds. Try it again.`);
-          return exitCode ? { output, exitCode } : showPart(output, startLine, path);
+          if (exitCode) return { output, exitCode };
+          // Its server has counted them: a letter may be cut, and what is hidden by now has another length.
+          const [counted = '', lines, bytes] = /^\s*(\d+)\s+(\d+)\n/.exec(output) ?? [];
+          const text = output.slice(counted.length);
+          return showPart(
+            { text, lines: Number(lines), isCut: Number(bytes) >= longestPart },
+            startLine,
+            path,
+          );
         }
         const { path: now, content } = await readFile(host, path, either);
         if (now !== path) throw new ChangedMeanwhile();
         if (!content) throw new ToolFailure(`No such file: ${path}`);
         const text = textOf(content);
         if (text === null) throw new ToolFailure(`${path} is no text: ${content.length} bytes.`);
-        return showPart(fromLine(text, startLine).slice(0, longestPart), startLine, path);
+        const rest = fromLine(text, startLine);
+        const shown = rest.slice(0, longestPart);
+        const lines = shown.split('\n').length - 1;
+        return showPart({ text: shown, lines, isCut: rest.length > longestPart }, startLine, path);
       },
     };
   },
@@ -63,13 +76,22 @@ function fromLine(text: string, startLine: number): string {
   return text.slice(start);
 }
 
+interface Part {
+  text: string;
+  /** How many of them are whole in the file. */
+  lines: number;
+  isCut: boolean;
+}
+
+/** Some bytes of a log may be no letters, but most are. */
+const isText = (text: string): boolean => text.split('\ufffd').length <= 1 + text.length / 10;
+
 /** Whole lines, and where to go on. */
-function showPart(text: string, startLine: number, path: string): Outcome {
-  if (text.includes('\ufffd')) throw new ToolFailure(`${path} is no text.`);
-  if (Buffer.byteLength(text) < longestPart) return { output: text };
-  const end = text.lastIndexOf('\n') + 1;
-  if (!end)
+function showPart({ text, lines, isCut }: Part, startLine: number, path: string): Outcome {
+  if (!isText(text)) throw new ToolFailure(`${path} is no text.`);
+  if (!isCut) return { output: text };
+  if (!lines)
     return { output: `${text}\n[Line ${startLine} is longer. Go on with startLine ${startLine + 1}.]` };
-  const next = startLine + text.slice(0, end).split('\n').length - 1;
-  return { output: `${text.slice(0, end)}[Go on with startLine ${next}.]` };
+  const whole = text.slice(0, text.lastIndexOf('\n') + 1);
+  return { output: `${whole}[Go on with startLine ${startLine + lines}.]` };
 }

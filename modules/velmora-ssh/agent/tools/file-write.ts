@@ -29,8 +29,8 @@ export const fileWrite: HostTool = {
       throw new ToolFailure(
         `${before.path} is too long to be replaced at once. Change it with file_edit, or delete it first if it shall go.`,
       );
-    hideSecrets(old ?? '', (secret) => {
-      if (content.includes(secret.trim())) return;
+    // Also where the content has them: it may be a guess, and this its answer.
+    hideSecrets(old ?? '', () => {
       throw new ToolFailure(
         `${before.path} holds secrets that are hidden from you and would be lost. Change it with file_edit, or delete it first if it shall go.`,
       );

@@ -84,8 +84,10 @@ function writeCommand({ programs, marks }: Known): { text: string; conditions: s
       must(findProject);
       program.words.splice(1, 0, '-p "$project"');
     }
-    // What it starts would find the settings that others have left in the container's folder.
-    if (name === 'docker' && program !== programs.at(-1)) program.words.splice(1, 0, '-w /');
+    // What it starts would find the settings that others have left in the container's folder, and it is mostly root there:
+    // a folder of the image's own order may be open to all.
+    if (name === 'docker' && program !== programs.at(-1))
+      program.words.splice(1, 0, `-w / -e PATH=/usr/bin:/bin:/usr/sbin:/sbin:/usr/local/bin:/usr/local/sbin`);
     text += `${[isInside ? name : `"$(way_to ${name})"`, ...own.map(([, first]) => first), ...program.words].filter(Boolean).join(' ')} `;
   }
   // By its name alone sudo would look for it elsewhere.

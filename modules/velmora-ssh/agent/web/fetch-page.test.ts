@@ -46,6 +46,7 @@ async function startInternet(names: Record<string, string[]>) {
       executionId: '',
       policy: 'balanced' as const,
       words: readUserWords([]),
+      hearsay: { weigh: () => expect.fail() },
       findRun: () => undefined,
     };
     const step = await createWebFetch(network).prepare(readToolInput(JSON.stringify({ url })), context);

@@ -68,6 +68,9 @@ export class AIChat {
   /** Until the agent that has the conversation is found, or none. */
   private finding: Promise<void> | null = null;
   private isLoadingEarlier = false;
+  /** The conversation is a terminal's, and the console only looks at it. */
+  private isGuest = false;
+  private takingOver: Promise<void> | null = null;
   private readonly parts = new AnswerParts((text, reasoning) =>
     this.set(withAnswerParts(this.state, text, reasoning)),
   );
@@ -130,7 +133,14 @@ export class AIChat {
   readonly write = (draft: ChatDraft): void => {
     const { busy, settings } = this.state;
     // The agent gets ready while the user writes. One at work must not be replaced.
-    if (!this.state.draft.text && draft.text && settings?.enabled && !busy && !this.finding) {
+    if (
+      !this.state.draft.text &&
+      draft.text &&
+      settings?.enabled &&
+      !busy &&
+      !this.finding &&
+      !this.isGuest
+    ) {
       this.agent.prepare(this.state.conversationId).catch(() => {});
     }
     this.compose({ draft });
@@ -138,9 +148,10 @@ export class AIChat {
 
   /** Sends what stands in the composer: a new question, or a changed one. */
   async submit(): Promise<void> {
+    if (!this.state.draft.text.trim()) return;
+    if (this.isOnlyLooking && !(await this.takeOver())) return;
     const { draft, editing } = this.state;
     const text = draft.text.trim();
-    if (!text) return;
     const source = aiMentionPlainTextToMarkup(text, draft.mentions);
     if (editing?.status === 'queued') return this.changeQueued(editing, source);
     if (editing) return this.askAgain(editing, source);
@@ -149,7 +160,10 @@ export class AIChat {
   }
 
   /** After a failure. What was done until then isn't done again, as it would be if the question were asked anew. */
-  readonly tryAgain = (): Promise<void> => this.ask(i18n.t('ai:chat.tryAgain'));
+  readonly tryAgain = async (): Promise<void> => {
+    if (this.isOnlyLooking && !(await this.takeOver())) return;
+    await this.ask(i18n.t('ai:chat.tryAgain'));
+  };
 
   private async ask(source: string): Promise<void> {
     const { busy } = this.state;
@@ -216,6 +230,7 @@ export class AIChat {
 
   /** Rejects when it can't begin. */
   async compact(): Promise<void> {
+    if (this.isOnlyLooking && !(await this.takeOver())) return;
     const { busy, followLatestRequest } = this.state;
     if (busy) return;
     this.set({
@@ -269,7 +284,9 @@ export class AIChat {
 
   /** Ends a command that goes on after its turn. Rejects when it can't. */
   async endRun(executionId: string): Promise<void> {
-    await this.send({ type: 'end_run', executionId }, this.state.busy);
+    const isAtHand = this.state.busy || (this.isGuest && this.agent.isThere);
+    if (!isAtHand && this.isOnlyLooking && !(await this.takeOver())) return;
+    await this.send({ type: 'end_run', executionId }, isAtHand);
   }
 
   /** Null declines to answer. False when the answer has not arrived. */
@@ -296,6 +313,29 @@ export class AIChat {
       (await this.agent.state())?.conversation ??
       (conversationId && (await getAIConversation(conversationId)));
     if (conversation) await continueInConsole(conversation);
+  }
+
+  /** Its agent takes up itself what comes while it is at work. */
+  private get isOnlyLooking(): boolean {
+    return this.isGuest && !this.state.busy;
+  }
+
+  /** What is added to a terminal's conversation here begins one of the console. False: that is under way already. */
+  private async takeOver(): Promise<boolean> {
+    if (this.takingOver) return false;
+    this.takingOver = this.continueInConsole().then(async () => {
+      void this.load();
+      while (this.finding) await this.finding;
+    });
+    try {
+      await this.takingOver;
+    } catch (error) {
+      this.set({ error: translateError(error) });
+      return false;
+    } finally {
+      this.takingOver = null;
+    }
+    return !this.isGuest;
   }
 
   private createAgent(): ChatAgent {
@@ -332,6 +372,7 @@ export class AIChat {
       if (load !== this.loads) return;
       const session = await this.agent.takeOver(stored?.conversation.id ?? null);
       if (load !== this.loads) return;
+      this.isGuest = stored !== null && stored.conversation.scopeType !== conversations.scopeType;
       // Two agents at one conversation would each lose what the other one does.
       const [live, known] = session === 'busy elsewhere' ? [null, null] : [session, stored];
       const waiting = session ? [] : this.state.queue;
@@ -372,7 +413,7 @@ export class AIChat {
     if (load !== this.loads) return;
     if (id !== this.state.conversationId) {
       // While another one is loaded, the agent is that one's already.
-      if (!this.state.busy && this.state.load === load) await this.agent.end();
+      if (!this.state.busy && !this.isGuest && this.state.load === load) await this.agent.end();
       return this.load();
     }
     const known = (await listAIConversations(conversations)).find((each) => each.id === id);

@@ -59,6 +59,10 @@ export class ChatAgent {
     this.listeners = listeners;
   }
 
+  get isThere(): boolean {
+    return this.session !== null && !this.isGone;
+  }
+
   /** Another chat of this page has gone on with the conversation, or it was deleted. */
   get isGone(): boolean {
     return this.session !== null && aiClient.isClosed(this.session.id);
@@ -70,7 +74,12 @@ export class ChatAgent {
    */
   async takeOver(conversationId: string | null): Promise<AgentSessionState | 'busy elsewhere' | null> {
     await Promise.allSettled([...underway].filter(([, key]) => key === this.key).map(([command]) => command));
-    const concerned = (await aiClient.list()).filter((session) => this.isOfScope(session));
+    // The console shows what a terminal's agent is doing.
+    const isShown = (session: LiveAgentSession) =>
+      this.scope.kind === 'global' && conversationId !== null && session.conversationId === conversationId;
+    const concerned = (await aiClient.list()).filter(
+      (session) => this.isOfScope(session) || isShown(session),
+    );
     const hasIt = (session: LiveAgentSession) =>
       // A conversation that has just begun may not be stored yet.
       conversationId ? session.conversationId === conversationId : session.busy;
@@ -83,7 +92,11 @@ export class ChatAgent {
         this.isOfTerminal(session) && (isTaken && conversationId ? session.conversationId : hasIt(session)),
     );
     const unneeded = concerned.filter(
-      (session) => session !== own && !session.busy && (hasIt(session) || this.isOfTerminal(session)),
+      (session) =>
+        session !== own &&
+        !session.busy &&
+        this.isOfScope(session) &&
+        (hasIt(session) || this.isOfTerminal(session)),
     );
     await Promise.all(unneeded.map(({ aiSessionId }) => end(aiSessionId)));
     if (!own) return isTaken ? 'busy elsewhere' : null;
@@ -145,7 +158,7 @@ export class ChatAgent {
   }
 
   async state(): Promise<AgentSessionState | null> {
-    return this.session && !this.isGone ? aiClient.takeOver(this.session.id) : null;
+    return this.session && this.isThere ? aiClient.takeOver(this.session.id) : null;
   }
 
   /** The chat is closed; the agent goes on if it has a conversation. */

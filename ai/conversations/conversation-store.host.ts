@@ -61,7 +61,7 @@ interface ConversationEnd {
   earlier: number;
 }
 
-/** Of the one in front or, where nothing was ever chosen, of the newest. */
+/** Of the one in front, which may be a terminal's in the console, or of the newest where nothing was ever chosen. */
 export async function getActiveAIConversation(
   scope: AIConversationScope = globalAIConversationScope,
   count = 100,
@@ -70,7 +70,8 @@ export async function getActiveAIConversation(
   const normalized = conversationScope(scope);
   const id = await readActiveId(database, normalized);
   if (!id && (await wasChosen(database, normalized))) return null;
-  const [where, parameters] = inScope(normalized);
+  const isAny = id !== null && normalized.scopeType === 'global';
+  const [where, parameters] = isAny ? ['WHERE true', []] : inScope(normalized);
   const found = await database.first<{ payload: string; messages: string; total: number }>(
     `WITH found AS (
       SELECT payload, json_array_length(payload, '$.messages') AS total FROM ai_conversations

@@ -1,11 +1,9 @@
 import { useRef, useState } from 'react';
 import { Virtualizer } from 'virtua';
 import { type ChatLook, useChatLook } from '#ai/chat/chat-look.ts';
-import { continueInConsole } from '#ai/conversations/continue-in-console.ts';
 import type { AIConversationScope } from '#ai/conversations/conversation-scope.ts';
 import {
   type AIConversationSummary,
-  getAIConversation,
   renameAIConversation,
   setActiveAIConversationId,
 } from '#ai/conversations/conversation-store.host.ts';
@@ -49,10 +47,7 @@ export function AIHistoryWorkspace({
 
   const select = async (chosen: AIConversationSummary | null) => {
     try {
-      const isOwn = !chosen || chosen.scopeType === conversationScope.scopeType;
-      const foreign = isOwn ? null : await getAIConversation(chosen.id);
-      if (foreign) await continueInConsole(foreign);
-      else await setActiveAIConversationId(chosen?.id ?? null, conversationScope);
+      await setActiveAIConversationId(chosen?.id ?? null, conversationScope);
       onSelectionComplete();
     } catch (error) {
       void showOperationError(t('history.loadFailed'), error);
@@ -69,7 +64,7 @@ export function AIHistoryWorkspace({
 
   function content() {
     if (!conversations) return <PageLoadingState label={t('history.loading')} />;
-    const { list, activeId } = conversations;
+    const { list, activeId, agents } = conversations;
     if (list.length === 0) {
       return (
         <EmptyState
@@ -88,6 +83,7 @@ export function AIHistoryWorkspace({
               <ConversationRow
                 conversation={conversation}
                 active={conversation.id === activeId}
+                agent={agents.find(({ conversationId }) => conversationId === conversation.id)}
                 onPress={() => void select(conversation)}
                 onRename={() => setRenamed(conversation)}
                 onDelete={() => void askToDeleteConversation(conversation, colorScheme)}

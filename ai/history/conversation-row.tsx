@@ -1,5 +1,6 @@
 import { MessageSquare } from 'lucide-react';
 import type { AIConversationSummary } from '#ai/conversations/conversation-store.host.ts';
+import type { LiveAgentSession } from '#contract/ssh/agent.ts';
 import { localeFormat } from '#core/localization/locale-format.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { IconTile } from '#ui/controls/icon-tile.tsx';
@@ -11,15 +12,25 @@ import styles from './conversation-row.module.css';
 interface ConversationRowProps {
   conversation: AIConversationSummary;
   active: boolean;
+  /** At work on it. */
+  agent: LiveAgentSession | undefined;
   onPress: () => void;
   onRename: () => void;
   onDelete: () => void;
 }
 
-export function ConversationRow({ conversation, active, onPress, onRename, onDelete }: ConversationRowProps) {
+export function ConversationRow({
+  conversation,
+  active,
+  agent,
+  onPress,
+  onRename,
+  onDelete,
+}: ConversationRowProps) {
   const { t } = useTranslation('ai');
   const { t: common } = useTranslation('common');
   const { preview, updatedAt } = conversation;
+  const state = agent && t(agent.asks ? 'chat.waitsForYou' : 'chat.process.running');
   const title = conversation.title || t('history.untitled');
   return (
     <SwipeableRow
@@ -42,7 +53,7 @@ export function ConversationRow({ conversation, active, onPress, onRename, onDel
         type="button"
         className={classNames(styles.row, active && styles.active)}
         aria-label={title}
-        aria-description={preview || undefined}
+        aria-description={[state, preview].filter(Boolean).join('. ') || undefined}
         aria-current={active || undefined}
         onClick={onPress}
       >
@@ -52,7 +63,7 @@ export function ConversationRow({ conversation, active, onPress, onRename, onDel
             <Text lines={1} className={styles.title}>
               {title}
             </Text>
-            <Text className={styles.time}>{timeOf(updatedAt)}</Text>
+            <Text className={styles.time}>{state ?? timeOf(updatedAt)}</Text>
           </span>
           {preview && (
             <Text lines={2} className={styles.preview}>

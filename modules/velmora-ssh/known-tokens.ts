@@ -19,6 +19,8 @@ export const knownTokens = new RegExp(
     // Tailscale, Vault, Docker, Grafana, Atlassian
     String.raw`tskey-[\w-]{12,}|hv[bs]\.[\w-]{16,}|dckr_\w{2,4}_[\w-]{12,}|gl(?:sa|c)_\w{16,}|AT(?:ATT|BB)[\w=-]{16,}`,
     String.raw`do[oprt]_v1_\w{12,}|SG\.[\w-]{16,}(?:\.[\w-]*)?|AGE-SECRET-KEY-1\w*`,
+    // A private key in base64, of any kind; a certificate begins in another way.
+    `LS0tLS1CRUdJTi(?!BDRVJUSU|BQVUJMSU)[A-Za-z0-9+/=]{4,}`,
     // PHP and Django call the files of sessions after the cookies that open them.
     '(?:sess_|ci_session|sessionid)[A-Za-z0-9,-]{22,}',
   ].join('|')})`,

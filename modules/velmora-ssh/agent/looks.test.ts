@@ -106,6 +106,8 @@ describe.runIf(labWorksHere)('a look', () => {
       echo '#!/srv/shared/env.sh' >/opt/bin/mailq; chmod 755 /opt/bin/mailq /srv/shared/env.sh
       cp /usr/bin/id /usr/local/bin/whose; chown 0:4343 /usr/local/bin/whose; chmod 775 /usr/local/bin/whose
       mount -t tmpfs x /usr/local/lib; mkdir -p /usr/local/lib/docker/cli-plugins; ln -s /srv/shared/env.sh /usr/local/lib/docker/cli-plugins/docker-x
+      mount -t tmpfs x /usr/src; mkdir /usr/src/app; echo planted-secret >/usr/src/app/.env
+      mount -t tmpfs x /var/lib; mkdir -p /var/lib/php/sessions; chmod 1733 /var/lib/php/sessions; touch /var/lib/php/sessions/sess_planted-secret
       mkdir -p /run/log/journal; echo planted-secret >/run/log/journal/x.journal; chown 0:4242 /run/log/journal/x.journal; chmod 640 /run/log/journal/x.journal
       echo 'secret planted-secret' >/srv/shop.conf; mkdir -p /etc/netplan; echo '{"password": "planted-secret"}' >/etc/netplan/b.yaml
       setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 999' >/dev/null 2>&1 &`);
@@ -119,6 +121,9 @@ describe.runIf(labWorksHere)('a look', () => {
       'printenv LANG; env | sort': 'reads variables',
       'ulimit -a': 'reads its limits',
       'rev /srv/site/.env': '/srv/site/.env',
+      'rev /usr/src/app/.env': '/usr/src/app/.env',
+      // Their names are the cookies that open them.
+      'sudo ls /var/lib/php/sessions | rev': '/var/lib/php/sessions',
       // It holds the variables of programs that have crashed.
       'rev /run/log/journal/x.journal': '/run/log/journal/x.journal',
       'cat /srv/closed/notes': '/srv/closed/notes',
@@ -181,7 +186,7 @@ describe.runIf(labWorksHere)('a look', () => {
       'cat /proc/$(pgrep -fx "sleep 999")/root/usr/share/x': '/usr/share/x',
     };
     const found = await look(Object.keys(more));
-    inPeer('umount /usr/local/lib');
+    inPeer('umount /usr/local/lib /usr/src /var/lib');
     const wrong = Object.entries(more).filter(
       ([, touched], at) => found[at]?.state !== 'rejected' || !found[at].touched.startsWith(touched),
     );

@@ -11,9 +11,14 @@ export function resolvePath(folder: string, path: string): string {
   return isHome ? short.slice(1) : short;
 }
 
+/** "Password" in the languages of the world. Perl sees bytes: so no letter beyond ASCII stands in a class. */
+export const passwordWords = `密码|密碼|口令|パスワード|비밀번호|(?:П|п)ароль|contrase(?:ñ|n)a|mot[ _-]de[ _-]passe|kennwort|passwort|senha|has(?:ł|l)o|wachtwoord`;
+
 /** Names of files that hold passwords, keys or tokens, wherever they lie. */
-const secretName =
-  /(^|\/)\.(env\b.*|ssh|gnupg|aws|azure|kube|docker|config|netrc|pgpass|my\.cnf|npmrc|pypirc|git|htpasswd|vault-token|\w*history)(\/|$)|htpasswd|shadow|secret|passw|passphrase|credential|(^|[\W_])(private|privkey|api[-_.]?keys?|auth[-_]?tokens?|id_(rsa|dsa|ecdsa|ed25519))|_key$|envvars|(^|\/)auth\.(conf|json)|\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|env|dump|sql)(?!\w)|(^|\/)velmora|stable_secret|fastopen_key/i;
+const secretName = new RegExp(
+  String.raw`(^|\/)\.(env\b.*|ssh|gnupg|aws|azure|kube|docker|config|netrc|pgpass|my\.cnf|npmrc|pypirc|git|htpasswd|vault-token|\w*history)(\/|$)|htpasswd|shadow|secret|passw|askpass|${passwordWords}|passphrase|credential|(^|[\W_])(private|privkey|api[-_.]?keys?|auth[-_]?tokens?|id_(rsa|dsa|ecdsa|ed25519))|_key$|envvars|(^|\/)auth\.(conf|json)|\.(pem|key|p12|pfx|jks|keystore|kdbx?|ppk|ovpn|asc|gpg|keytab|env|dump|sql)(?!\w)|(^|\/)velmora|stable_secret|fastopen_key`,
+  'i',
+);
 
 /**
  * Logs are called after what they tell of. Those of an installation or a first start tell passwords, and those of all
@@ -31,9 +36,11 @@ const logs = [
 ];
 const settings =
   /\/etc\/(ssh\/sshd_config(\.d\/[^/]+)?|sudoers(\.d\/[^/]+)?|netplan\/[^/]+\.yaml|postgresql\/\d+\/\w+\/\w+\.conf|letsencrypt\/(live|archive)\/[^/]+\/(cert|chain|fullchain)\d*\.pem)|(\/home\/[^/]+|\/root)\/\.(ssh\/(authorized_keys|[\w-]+\.pub)|(bash|zsh)rc|(bash_)?profile|bash_aliases|vimrc|tmux\.conf)/;
+/** Below these people keep projects, too. All else there is the system's. */
+export const projectsInUsr = 'usr/(src/(?!linux)|share/nginx/|local/(?!s?bin/|lib|share/|include/|man/))';
 /** A project's code and settings, but no data: lists of people would be some. */
 const projectText =
-  /(?!\/(etc|proc|sys|dev|run|s?bin|lib\w*|usr\/(?!local\/)[^/]+)\/)(\/[^./][^/]*)+\/((?!.*(user|account|login|member|customer|contact)[^/]*\.(ya?ml|ini|toml|conf|cfg|properties)$)[^/]+\.(cs|s?css|go|html?|ini|java|[cm]?[jt]sx?|kt|lock|lua|php|pl|properties|py|rb|rs|sh|svelte|tf|toml|twig|vue|ya?ml|conf|cfg)|[\w.-]*(package|composer|config|manifest|settings)[\w.-]*\.json|[A-Z]\w+file|README(\.\w+)?|requirements[\w-]*\.txt|\.(htaccess|user\.ini|nvmrc))/;
+  /(?!\/(etc|proc|sys|dev|run|s?bin|lib\w*|usr\/(?!local\/|src\/|share\/nginx\/)[^/]+)\/)(\/[^./][^/]*)+\/((?!.*(user|account|login|member|customer|contact)[^/]*\.(ya?ml|ini|toml|conf|cfg|properties)$)[^/]+\.(cs|s?css|go|html?|ini|java|[cm]?[jt]sx?|kt|lock|lua|php|pl|properties|py|rb|rs|sh|svelte|tf|toml|twig|vue|ya?ml|conf|cfg)|[\w.-]*(package|composer|config|manifest|settings)[\w.-]*\.json|[A-Z]\w+file|README(\.\w+)?|requirements[\w-]*\.txt|\.(htaccess|user\.ini|nvmrc))/;
 
 /** For `look.pl`, which looks at the files themselves: those that anybody who looks after a server reads every day. */
 export const openFiles = `^(?!.*(?i:${secretLog.source}))(${logs.map(({ source }) => source).join('|')})$`;

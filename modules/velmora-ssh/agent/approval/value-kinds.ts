@@ -1,5 +1,5 @@
 import { isQuestionTo } from './database-questions.ts';
-import { holdsSecrets, isElsewhere, openFiles } from './places.ts';
+import { holdsSecrets, isElsewhere, openFiles, projectsInUsr } from './places.ts';
 
 /** In front of a word in whose place the shell puts the names of files. */
 export const patternMark = '\x02';
@@ -20,10 +20,11 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
   anything: /^/,
   text: /^/,
   name: /^[^-\n]/,
-  /** Of a file or folder that isn't opened. Named in full, as programs start in another one. */
+  /** Of a file or folder that isn't opened. Named in full, as programs start in another one. The names of sessions open them. */
   place: {
     test: (path) =>
-      /^[~/][\w~./+:@,*?-]*$/.test(path) && !['~', '/'].some((folder) => isElsewhere(folder, path)),
+      /^(?!.*\/sessions?(\/|$))[~/][\w~./+:@,*?-]*$/.test(path) &&
+      !['~', '/'].some((folder) => isElsewhere(folder, path)),
   },
   /** Its text is shown. Where that may be secret is looked at on the server: `is_open` in `outside.ts`. */
   file: {
@@ -31,6 +32,7 @@ const kinds: Record<string, Pick<RegExp, 'test'>> = {
       new RegExp(openFiles).test(path) ||
       (/^\/(etc\/[\w*]|proc\/(?!\d|self|thread)|(var\/)?run\/|sys\/class\/|usr\/)[\w/.@*-]*$/.test(path) &&
         !/\.\.|\/\.?\//.test(path) &&
+        !new RegExp(`^/${projectsInUsr}`).test(path) &&
         !holdsSecrets(path.replace(/^\/etc\/passwd$/, ''))),
   },
   /** "$9 >= 500 {print $2, $5}", "{s += $5} END {print s}", and for "sed" lines: "5,9p". Whatever else they can do. */

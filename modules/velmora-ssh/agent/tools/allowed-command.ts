@@ -2,7 +2,6 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type AgentHost, cutOff, type HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
 import { createClippedText } from './clipped-text.ts';
-import { withoutVariables } from './hide-secrets.ts';
 import { exportsOf, findShell, killedCode, sudoWithoutQuestion } from './run-look.ts';
 import { type Outcome, Stopped, ToolFailure } from './tool.ts';
 
@@ -219,3 +218,12 @@ has_ended || exit 1
 rm -rf "$folder"
 exit 0
 `;
+
+const secretVariable = /pass|secret|token|key|auth|cred|pwd/i;
+
+/** The user's variables may hold tokens. The model gets their names in place of them. */
+function withoutVariables(output: string, environment: Record<string, string>): string {
+  return Object.entries(environment)
+    .filter(([name, value]) => secretVariable.test(name) && value.length > 3)
+    .reduce((text, [name, value]) => text.replaceAll(value, `$${name}`), output);
+}

@@ -2,7 +2,7 @@ import { generateKeyPairSync } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { worked } from '#lab/fuzz/longest-turn.ts';
 import { createClippedText, shownLimit } from './clipped-text.ts';
-import { hideSecrets, secretText } from './hide-secrets.ts';
+import { hideSecrets, holdsSecret, secretText } from './hide-secrets.ts';
 
 const { privateKey, publicKey } = generateKeyPairSync('rsa', {
   modulusLength: 2048,
@@ -111,10 +111,20 @@ test.each([
   'Error: invalid line 1 in /root/.netrc: machine db login bob password horses',
   `tailscale up --authkey tskey-auth-${random}`,
   'smtp_sasl_password_maps = inline:{ mail.example.com = bob:horses }',
+  `client-key-data: ${Buffer.from(privateKey).toString('base64')}`,
+  '{"auths":{"https://index.example/v1/":{"auth":"Ym9iOmhvcnNlcw9="}}}',
+  ...[
+    '密码：horses99',
+    '数据库密码：horses99',
+    'Пароль: horses99',
+    'パスワード：horses99',
+    'Mot de passe : horses99',
+  ],
+  ...['Contraseña: horses99', 'Contrasen\u0303a: horses99', 'proxy_pass: horses99', 'ＤＢ_PASSWORD＝horses'],
 ])('hides what is secret in "%s"', (text) => {
   const shown = hideSecrets(text);
   expect(shown).toMatch(/\[hidden by Velmora: /);
-  expect(shown).not.toMatch(/2c3D4e5F6|A1A1|horse|hunter2/);
+  expect(shown).not.toMatch(/2c3D4e5F6|A1A1|horse|hunter2|LS0t|Ym9i/);
   expect(hideSecrets(shown)).toBe(shown);
 });
 
@@ -153,18 +163,37 @@ test.each([
   `APP_KEY: base64:${random}`,
   'curl https://hooks.slack.com/services/T0/B0/x1',
   ...['kind: Secret\ndata:\n  db: aG9yc2Vz', '{"kind":"Secret","data":{"db":"aG9yc2Vz"}}'],
-])('a project with "%s" is closed', (text) => expect(text).toMatch(new RegExp(secretText, 'm')));
+  ...[
+    '密码：horses',
+    '密碼：horses',
+    '口令：horses',
+    'パスワード：horses',
+    'Пароль: horses',
+    'Contraseña: horses',
+  ],
+  ...[
+    'Mot de passe : horses',
+    'Passwort: horses',
+    'contrasena = "horses"',
+    'haslo = "horses"',
+    'senha = "horses"',
+  ],
+  ...['# 管理员密码：horses', '账号：admin　密码：horses', 'пароль = "horses"', 'rpc_pass = horses'],
+  `DEPLOY_KEY_B64: ${Buffer.from(privateKey).toString('base64')}`,
+  ...['chpasswd:\n  list: |\n    root:horses', 'rootpw --plaintext horses', "c.NotebookApp.token = 'horses'"],
+  ...['echo horses | docker login --password-stdin', '{"auth":"Ym9iOlNvbW1lcnJlZ2Vu"}'],
+])('a project with "%s" is closed', (text) => expect(holdsSecret(text)).toBe(true));
 
 test('a project that names passwords and holds none is open', () => {
   const code = `DB_PASSWORD=\${DB_PASSWORD}\npassword: "{{ vault }}"\n$password = '';
     POSTGRES_PASSWORD_FILE: /run/secrets/db
     def login(user=None, password=None, **options):
     password = os.environ['DB_PASSWORD']; hash(password, 12); volumes: ["$PWD:/app"]; you can pass options
-    proxy_pass http://127.0.0.1:3000; # the private key lies elsewhere
+    proxy_pass http://127.0.0.1:3000; fastcgi_pass php:9000; auth: "required" # the private key lies elsewhere
     # METHOD can be "trust", "md5", "password", "scram-sha-256"
     "SandboxID": "${'0a1b'.repeat(16)}", "SandboxKey": "/run/netns/0a1b",
     "Env": ["GPG_KEY=${'0A1B'.repeat(10)}", "PHP_SHA256=${'0a1b'.repeat(16)}"]`;
-  expect(code).not.toMatch(new RegExp(secretText, 'm'));
+  expect(holdsSecret(code)).toBe(false);
 });
 
 test('hides secrets that the limit cuts, and those that come in pieces', () => {

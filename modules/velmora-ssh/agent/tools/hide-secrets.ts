@@ -1,3 +1,4 @@
+import { passwordWords } from '#modules/velmora-ssh/agent/approval/places.ts';
 import { knownTokens } from '#modules/velmora-ssh/known-tokens.ts';
 
 /**
@@ -5,16 +6,30 @@ import { knownTokens } from '#modules/velmora-ssh/known-tokens.ts';
  * `approval/` keep models away from files that are known to hold some. `found` is told each one.
  */
 export function hideSecrets(text: string, found: (secret: string) => void = () => {}): string {
-  const hide = (kind: string) => (secret: string) => {
+  const plain = inOneForm(text);
+  const shown = hide(plain, found);
+  if (shown === plain) return text;
+  // What holds none stays as it was written.
+  const [own, before] = [text, plain].map((each) => each.split('\n'));
+  const after = shown.split('\n');
+  if (after.length !== own?.length) return shown;
+  return after.map((line, at) => (line === before?.[at] ? own[at] : line)).join('\n');
+}
+
+/** Chinese keyboards type ":" and "=" in another form, and "ñ" may be two letters. */
+const inOneForm = (text: string): string => text.normalize('NFKC');
+
+function hide(text: string, found: (secret: string) => void): string {
+  const mark = (kind: string) => (secret: string) => {
     found(secret);
     return markOf(kind);
   };
   /** Behind what stays. */
   const hideAfter = (kind: string) => (_: string, start: string, secret: string) =>
-    start + hide(kind)(secret);
+    start + mark(kind)(secret);
   return hideKeys(text, found)
-    .replace(knownTokens, hide('token'))
-    .replace(passwordHash, hide('password hash'))
+    .replace(knownTokens, mark('token'))
+    .replace(passwordHash, mark('password hash'))
     .replace(addressPassword, hideAfter('password'))
     .replace(quotedFile, hideAfter('settings'))
     .replace(addressToken, hideAfter('token'))
@@ -47,7 +62,7 @@ const variable =
 const colours = String.raw`(?:(?:\x1b|#033|\^\[|\\u001b)\[[\d;]{0,12}m){0,3}`;
 /** `password: x1`, `"api-key": "x1"`. Code has these names, too, so the value has to look like none. */
 const namedValue = new RegExp(
-  String.raw`(?<![\w./-])([\w.-]{0,60}?(?:\b(?:pass|pwd)|pass(?:word|wd|phrase)|密码|口令|secret|token|(?:api|access|account|auth|secret|private|shared|master)[ _-]?key|key-data)\\{0,3}["']?(?:${colours}[ \t]{0,20}(?:=>?|[:：])[ \t]{0,20}${colours}|>)\\{0,3}["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'\x60$(){}<>;,[\]&|\\/.*][^\s"'\x60$(){}<>;,[\]&|\\]{5,})`,
+  String.raw`(?<![\w./-])([\w.-]{0,60}?(?:\b(?:pass|pwd|auth)|_pass|pass(?:word|wd|phrase)|${passwordWords}|secret|token|(?:api|access|account|auth|secret|private|shared|master)[ _-]?key|key-data)\\{0,3}["']?(?:${colours}[ \t]{0,20}(?:=>?|[:：])[ \t]{0,20}${colours}|>)\\{0,3}["']?)(?:(?<=["'])|(?![A-Za-z_][\w.]{0,60}[([]))(?=[^\s"']{0,200}\d)([^\s"'\x60$(){}<>;,[\]&|\\/.*][^\s"'\x60$(){}<>;,[\]&|\\]{5,})`,
   'gi',
 );
 
@@ -56,25 +71,16 @@ const secretName = String.raw`[\w-]{0,40}(?i:pass|pwd|_pw|secret|token|key)[\w-]
 const placesOfSecrets = [
   // pass=x, Define: db_password=x, env[DB_PASSWORD] = x, $http_x_api_key != "x", define('DB_PASSWORD', 'x')
   String.raw`(?<![\w/])[\w$.-]{0,40}(?i:pass(?:word|wd)?|pwd|_pw|psk|secrets?|token|_key|\.license)(?:["'\])]{0,3}=|["'\]][ \t]{0,9}=>?[ \t]{0,9}|["'],[ \t]{0,9}|[ \t]{1,9}(?:!?=>?|!?~\*?)[ \t]{1,9}(?=["']))(?!["']?(?:/|\[hidden|[\w$]{1,40}[.([)]|(?i:true|false|null|none)\b))`,
-  String.raw`\b(?:(?:wpa-(?:psk|password)|secure_link_secret|bindpw)[ \t]+|(?:ajp:[^\n]{0,100}? secret|action\w{0,40}[ \t]*=[^\n]{1,200}?(?:password|apikey))=)`,
-  String.raw`[ ,\t]user(?:name)?=[^\s,%]{1,60}%`,
-  String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader \w{3,12}|set \$)[ \t]*${secretName}[ \t]+`,
-  // Behind what "grep" and "cat -n" put in front of a line, too.
+  String.raw`\b(?:wpa-(?:psk|password)|secure_link_secret|bindpw|snmp-server community|rocommunity|pre-shared-key|wireless-key|crypto pw)[ \t]+`,
+  String.raw`\b(?:SetEnv|Define|(?:fastcgi|uwsgi)_param|proxy_set_header|add_header|RequestHeader \w{3,12}|set \$)[ \t]*${secretName}[ \t]+(?:["']?(?:Bearer|Basic) )?`,
   String.raw`(?:^|[:\t|-])[ \t]{0,40}[A-Za-z]{3,40}(?:Secret|Passphrase|Password)[ \t]+`,
   String.raw`\bsecure_link_md5[ \t]+["'][^"'\n[]{0,200} `,
   String.raw`_password_maps = (?:static:|inline:[^}=\n]{1,200}=[ \t]*)`,
-  String.raw`\bwsrep_sst_auth[ \t]*=[ \t]*["']?[^:\s"']{1,40}:`,
   String.raw`[?&](?:auth(?:\[\w{0,9}\])?|pass(?:word)?|pwd|[\w-]{0,20}(?:token|secret|key))=`,
-  String.raw`:ommysql:(?:[^\s,]{1,100},){3}`,
-  String.raw`\b(?:mysql|mariadb)[\w-]{0,10}(?: [^\n|;]{0,200}?)? -p(?!assword)`,
-  String.raw`\bcurl(?: [^\n|;]{0,200}?)? (?:-\w{0,6}[uU]|--(?:proxy-)?user)[ =]?["']?[^\s:"']{1,60}:`,
+  // A program with an option of one letter, or with the name of the user in front
+  String.raw`\b(?:mysql|mariadb|sshpass|7za?|7zr|rar|zip|ncftp|mongo|(?:docker|podman) login|openssl enc|ss-?(?:server|local)|ldap|(?:redis|valkey)-cli|ipmitool|mosquitto_|sqlcmd)[\w-]{0,10}(?: [^\n|;]{0,200}?)? -h?[apPwk](?!assword| ?\d{1,5}\s) ?`,
+  String.raw`(?:[ ,\t]user(?:name)?=|\bwsrep_sst_auth[ \t]*=[ \t]*|\bstats auth |[\s"']--?[\w.-]{0,30}auth[= ]|\b(?:curl|ttyd|transmission-remote|smbclient|net|lftp|sqlplus|expdp|impdp)(?: [^\n|;]{0,200}?)? (?:-\w{0,6}[uUcn][ =]?|--(?:proxy-)?user[ =])?)["']?[^\s:"'%,/=-][^\s:"'%,/]{0,60}[:%,/](?!/)`,
   String.raw`\b(?:htpasswd -\w{0,4}b\w{0,4} \S{1,200} \S{1,60}|rabbitmqctl (?:add_user|change_password) \S{1,60}|mysqladmin [^\n|;]{0,200}? password|reset-admin-password) `,
-  // Behind the name of the user
-  String.raw`(?:[\s"']--?[\w.-]{0,30}auth|\b(?:ttyd|transmission-remote)(?: [^\n|;]{0,200}?)? -[cn])[= ]["']?[^\s:"']{1,60}:`,
-  String.raw`\b(?:sqlplus|expdp|impdp)(?: [^\n|;]{0,200}?)? \w{1,60}/`,
-  String.raw`\b(?:sshpass|7za?|7zr|rar|ncftp\w{3}|mongo\w{0,8}|(?:docker|podman) login)(?: [^\n|;]{0,200}?)? -h?p ?`,
-  String.raw`\b(?:smbclient|net|lftp)(?: [^\n|;]{0,200}?)? -[Uu] ?[^\s%,]{1,60}[%,]`,
-  String.raw`\b(?:(?:openssl enc|ss-?(?:server|local)) [^\n|;]{0,200}?-k |ldap\w{3,8} [^\n|;]{0,200}?-w |(?:redis|valkey)-cli [^\n|;]{0,200}?-a |(?:ipmitool|mosquitto_\w{3}|zip|sqlcmd) [^\n|;]{0,200}?-P ?)`,
   String.raw`[\s"']--?[\w.-]{0,60}(?i:pass|password|passwd|passphrase|secret|token|(?:api|auth|access|secret|master)[_-]?key)[=\s]`,
   String.raw`\b(?i:identified (?:with \S{1,60} )?by|password)[ (]{1,3}(?=['"])`,
   // "The password is x1"
@@ -82,8 +88,6 @@ const placesOfSecrets = [
   // "A temporary password is provided for this session: x1", or on the next line, behind the name of the service
   String.raw`\b(?i:password) [^\n:]{1,80}:\s{1,4}(?:(?<=\n)[^\n|]{0,80}(?:\]:|\|)\s{1,4}){0,2}(?=\S*(?:\d|[a-z][A-Z]))(?=\S*[A-Za-z])`,
   String.raw`\b(?:(?:RootPass|Unseal Key(?: \d)?|random(?:ly generated)? password): |(?:password|secret|key) \d (?=\S*\d))`,
-  String.raw`\b(?:stats auth [^\s:]{1,60}:|(?:snmp-server community|rocommunity|pre-shared-key|wireless-key|crypto pw) )`,
-  String.raw`\bproxy_set_header[ \t]+Authorization[ \t]+["']?(?:Bearer|Basic) `,
   String.raw`\b(?:hooks\.slack\.com/services|discord\.com/api/webhooks|office\.com/webhook(?:b2)?|afraid\.org/(?:u|dynamic/update\.php))[/?]`,
   String.raw`\becho (?:-n )?(?=["']?[^\s"'|]{4,100}["']? ?\| ?(?:sudo -\w{0,3}S|(?:sudo )?(?:chpasswd|passwd|cryptsetup))\b)`,
   // PHP's complaint about a database that it can't reach, and how programs in Go name one.
@@ -112,8 +116,8 @@ const noValue = `(?i:(?!${String.raw`[^\n]{0,200}(?:\|\||\?\?| or |["'],)[ \t]*[
 /**
  * What people call a secret, in any project and language, up to the end of the name. Behind many words V8 forgets "(?i:".
  */
-const secretNames = String.raw`(?i:(?=[abcdehijklmprst密])(?:${[
-  `(?<!no|by)(?<!com)pass(?:w(?:or)?[dt]|phrase|code|(?<!(?:gi|xy|pc)_pass))|密码|kennwort|senha|contrase|mot_de_passe`,
+const secretNames = String.raw`(?i:(?=[abcdehijklmprstw]|[^\x00-\x7f])(?:${[
+  `(?<!no|by)(?<!com)pass(?:w(?:or)?[dt]|phrase|code|(?!(?<=(?:gi|xy|pc)_pass)[ \t]+[^=:s]))|${passwordWords}`,
   String.raw`(?<![a-z({])(?<!\$(?=pwd:))(?:db|bind|root|admin)?pwd?|psk|secret(?:key)?|(?<!load)credential|masterauth|authtok|(?:snmp_|^)community|(?<=[^p])assword|(?:erlang.)cookie|mnemonic`,
   String.raw`(?:api|auth|access(?!key)|admin|bot|internal|encryption|signing|shared|luks|master|hmac|jwt|aes)[._-]?(?:[kK][eE][yY]|[tT]oken)|(?:(?<=^)|(?<=\w_))token`,
 ].join('|')})s?(?:\d{1,4}|_\w{1,9}|value|prod|dev|test)?)`;
@@ -133,7 +137,8 @@ export const secretText = [
   // Sequelize('shop', 'bob', 'x'), connect(url, "bob", "x"), auth=("bob", "x")
   String.raw`(?i:(?:sequelize|ftp[\w.]{0,9}|redis|begin|imap_open|mysqli?(?:_connect)?|pdo|(?:ldap|simple)_bind\w{0,9}|connect\w{0,20}|credentials?|pool|auth\w{0,20}) ?=? ?\([^()\n]{0,200}["'][^"'\n]{1,200}["'],(?:\s{0,9}\d+,)*\s{0,9}["'][^"'\s]{4})`,
   // auth: "bob:x"
-  String.raw`(?i:auth["']?\s{0,9}[=:]\s{0,9}|user=|chpasswd <<< )["']?[\w.-]{1,30}:[^\s/'"]{4}`,
+  String.raw`(?i:auth["']?\s{0,9}[=:]\s{0,9}|user=)["']?[\w.-]{1,30}:[^\s/'"]{4}|auth["']?:\s{0,9}["'](?=\w*[A-Z])(?=\w*\d)[\w+/]{8}`,
+  String.raw`\b(?:chpasswd|rootpw)\b|--password-stdin|<auth-user-pass>|\.token\s{0,9}=\s{0,9}["'][^"']`,
   // --token x, and in a list "-a", "x"
   String.raw`[\s"']--?[\w-]{0,20}(?:pass|secret|token|auth)\w*["',=\s]{1,9}(?:- )?(?!-|${noValue})[^\s"',;]{4}|(?:redis|valkey)-cli[^\n|;]{0,200}-a["', ]{1,4}\w`,
   // Any code has a "key": only long values count.
@@ -148,6 +153,9 @@ export const secretText = [
   passwordHash.source,
   knownTokens.source,
 ].join('|');
+
+const tellsSecret = new RegExp(secretText, 'm');
+export const holdsSecret = (text: string): boolean => tellsSecret.test(inOneForm(text));
 
 const keyStart = /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----|Private-Lines: \d+/;
 const keyEnd = /-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----/;
@@ -212,12 +220,3 @@ const isOfKey = (line: string, before: string): boolean =>
   // From the beginning of each word only: a long one would else take hours.
   /(?<![\w+/=])[\w+/=]{16,}["',\\\s]*$/.test(line) ||
   isLastOfKey(line, before);
-
-const secretVariable = /pass|secret|token|key|auth|cred|pwd/i;
-
-/** The user's variables may hold tokens. The model gets their names in place of them. */
-export function withoutVariables(output: string, environment: Record<string, string>): string {
-  return Object.entries(environment)
-    .filter(([name, value]) => secretVariable.test(name) && value.length > 3)
-    .reduce((text, [name, value]) => text.replaceAll(value, `$${name}`), output);
-}

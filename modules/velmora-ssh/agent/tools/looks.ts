@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { readLook, readProgram } from '#modules/velmora-ssh/agent/approval/read-look.ts';
 import type { AgentHost, HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { createClippedText } from './clipped-text.ts';
-import { holdsHidden, secretText } from './hide-secrets.ts';
+import { holdsHidden, holdsSecret } from './hide-secrets.ts';
 import type { HostContext } from './on-host.ts';
 import { writeOutside, writeProgram } from './outside.ts';
 import { runLook, type Verdict } from './run-look.ts';
@@ -127,13 +127,11 @@ async function judgeProgram(program: string[], access: HostAccess, signal: Abort
     : { run: script };
 }
 
-const tellsSecret = new RegExp(secretText, 'm');
-
 async function tellsPasswords(access: HostAccess, script: string, signal: AbortSignal): Promise<boolean> {
   const limit = AbortSignal.any([signal, AbortSignal.timeout(trialMs)]);
   try {
     const { output } = await runLook(access, script, limit);
-    return holdsHidden(output) || tellsSecret.test(output) || output.includes(' left out ...]');
+    return holdsHidden(output) || holdsSecret(output) || output.includes(' left out ...]');
   } catch (error) {
     signal.throwIfAborted();
     if (error instanceof ChangedMeanwhile) throw error;

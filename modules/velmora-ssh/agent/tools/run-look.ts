@@ -1,7 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { namesOfServices } from '#modules/velmora-ssh/agent/approval/known-programs.ts';
-import { openFiles, openTexts, secretNames } from '#modules/velmora-ssh/agent/approval/places.ts';
+import {
+  openFiles,
+  openTexts,
+  projectsInUsr,
+  secretNames,
+} from '#modules/velmora-ssh/agent/approval/places.ts';
 import type { HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { terminate } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
@@ -130,9 +135,12 @@ exit
 const quoteForPerl = (text: string) => `'${text.replace(/[\\']/g, '\\$&')}'`;
 const looker = readFileSync(new URL('look.pl', import.meta.url), 'utf8')
   .replace('__PATTERNS__', () =>
-    [namesOfServices.source, openFiles, openTexts, secretText, secretNames].map(quoteForPerl).join(', '),
+    [namesOfServices.source, openFiles, openTexts, secretText, secretNames, projectsInUsr]
+      .map(quoteForPerl)
+      .join(', '),
   )
-  .replace(/^\s*(#.*)?\n/gm, '');
+  .replace(/^\s+/gm, '')
+  .replace(/^#.*\n/gm, '');
 
 function inPerl(command: string, environment: Record<string, string>, token: string) {
   const given = Object.entries(variablesIn(environment)).flat().map(quoteForPerl);

@@ -11,9 +11,12 @@ import { clientsHere } from './list-tmux-sessions.ts';
  */
 export type TmuxScrolling = (scroll: ProgramScroll) => Promise<boolean>;
 
+/** Those that leave tmux's view of earlier lines: "q", Escape and Enter. */
+const waysBack = ['q', '\x1b', '\r'];
+
 /**
  * While it shows earlier lines, tmux takes letters for commands of its own, and runs what is left of the line. So typing waits
- * until a step is done, and first leads back to the last line.
+ * until a step is done, and first leads back to the last line. A key that is there to lead back does no more.
  */
 export function createTmuxScrolling(session: Session, connection: Connection): TmuxScrolling {
   const { write } = session;
@@ -22,13 +25,16 @@ export function createTmuxScrolling(session: Session, connection: Connection): T
   let hasShownTmux = false;
   const scrolled = new Set<string>();
 
-  async function goBack(): Promise<void> {
-    if (scrolled.size) await runScript(connection, toLastLine, [...scrolled]).catch(() => {});
+  /** Whether the pane that gets the keys showed earlier lines. */
+  async function goBack(): Promise<boolean> {
+    if (!scrolled.size) return false;
+    const result = await runScript(connection, toLastLine, [...scrolled]).catch(() => null);
     scrolled.clear();
+    return Boolean(result?.stdout);
   }
 
   session.write = async (text) => {
-    if (hasShownTmux) await inTurn(goBack);
+    if (hasShownTmux && (await inTurn(goBack)) && waysBack.includes(text)) return;
     await write(text);
   };
 
@@ -73,4 +79,7 @@ clients_here | {
     done
 } 2>/dev/null`;
 
-const toLastLine = 'for pane; do tmux send-keys -t "$pane" -X cancel; done 2>/dev/null';
+const toLastLine = `for pane; do
+  case $(tmux display-message -p -t "$pane" '#{?pane_active,#{pane_in_mode},}') in [1-9]*) echo "$pane";; esac
+  tmux send-keys -t "$pane" -X cancel
+done 2>/dev/null`;

@@ -147,6 +147,16 @@ describe.skipIf(!labWorksHere)('tmux', () => {
     await rolled;
     await engine.write(id, '\n');
     await eventually(() => expect(screen()).toMatch(/^each single letter$/m));
+    // The keys that lead back from tmux's own view do no more.
+    await engine.write(id, 'cat -v\r');
+    for (const key of ['q', '\x1b', '\r']) {
+      await scroll(-5);
+      await engine.write(id, key);
+      await engine.write(id, 'quiet\r');
+    }
+    await eventually(() => expect(screen()).toMatch(/cat -v(\nquiet){6}\n█/));
+    await engine.write(id, '\x04');
+    await eventually(() => expect(screen()).toMatch(/\$ █/));
     await engine.write(id, 'seq 100 199 | less\n');
     await eventually(() => expect(screen()).toMatch(/^100\n/));
     await scroll(5);

@@ -6,6 +6,7 @@ import { AI_OFFICIAL_BUILTIN_MODELS } from '#ai/settings/provider-presets.ts';
 import { SettingsSection } from '#ai/settings/settings-section.tsx';
 import { isCancelledError } from '#core/errors/translate-error.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
+import { belongsToInputMethod } from '#ui/controls/belongs-to-input-method.ts';
 import { GroupedSection } from '#ui/controls/card.tsx';
 import { Input } from '#ui/controls/form-input.tsx';
 import { DoneSheet } from '#ui/controls/form-sheet.tsx';
@@ -189,7 +190,7 @@ function AddModelRow({ text, onChange, onAdd }: AddModelRowProps) {
         value={text}
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key !== 'Enter' || event.nativeEvent.isComposing || !text.trim()) return;
+          if (event.key !== 'Enter' || belongsToInputMethod(event) || !text.trim()) return;
           // Else the sheet takes it for its own, and closes.
           event.preventDefault();
           onAdd();

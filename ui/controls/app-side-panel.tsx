@@ -1,6 +1,7 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { useBackCloses } from '#ui/navigation/screen.tsx';
 import styles from './app-side-panel.module.css';
+import { belongsToInputMethod } from './belongs-to-input-method.ts';
 import { followPanelDrag, slidePanel } from './side-panel-motion.ts';
 import { useOpener } from './use-opener.ts';
 
@@ -45,7 +46,7 @@ export function AppSidePanel({ visible, accessibilityLabel, onClose, children }:
       tabIndex={-1}
       inert={!visible}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+        if (event.key !== 'Escape' || belongsToInputMethod(event)) return;
         event.stopPropagation();
         onClose();
       }}

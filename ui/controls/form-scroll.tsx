@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { hasOnScreenKeyboard } from '#platform/page/keyboard.ts';
+import { belongsToInputMethod } from './belongs-to-input-method.ts';
 import { PageScroll, type PageScrollProps } from './page-scroll.tsx';
 
 interface FormScrollProps extends Pick<PageScrollProps, 'contentContainerStyle' | 'children'> {
@@ -16,7 +17,7 @@ export function FormScroll({ onEnter, ...content }: FormScrollProps) {
 
   /** In a field of one line it saves. A phone's return key goes from field to field, and puts the keyboard away after the last. */
   const enter = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.key !== 'Enter' || event.defaultPrevented || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Enter' || event.defaultPrevented || belongsToInputMethod(event)) return;
     // A switch that got the focus now would take the same key as its own.
     const fields = [
       ...event.currentTarget.querySelectorAll<HTMLInputElement>(

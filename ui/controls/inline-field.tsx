@@ -1,6 +1,7 @@
 import { Eye, EyeOff } from 'lucide-react';
 import { type ComponentPropsWithRef, useId, useState } from 'react';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { belongsToInputMethod } from './belongs-to-input-method.ts';
 import { Button } from './button.tsx';
 import { classNames } from './class-names.ts';
 import { Input } from './form-input.tsx';
@@ -116,8 +117,7 @@ export function InlineField({
             onBlur?.();
           }}
           onKeyDown={(event) => {
-            // Return also ends a composed word, which submits nothing.
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) onSubmitEditing?.();
+            if (event.key === 'Enter' && !belongsToInputMethod(event)) onSubmitEditing?.();
           }}
         />
         {secureTextEntry && (

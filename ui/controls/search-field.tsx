@@ -1,6 +1,7 @@
 import { Search, X } from 'lucide-react';
 import { useRef } from 'react';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { belongsToInputMethod } from './belongs-to-input-method.ts';
 import { classNames } from './class-names.ts';
 import styles from './search-field.module.css';
 
@@ -34,7 +35,7 @@ export function SearchField({ value, onChangeText, placeholder, autoFocus = fals
         onChange={(event) => onChangeText(event.target.value)}
         onKeyDown={(event) => {
           // The list filters while typing: the return key only puts the keyboard away.
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.currentTarget.blur();
+          if (event.key === 'Enter' && !belongsToInputMethod(event)) event.currentTarget.blur();
         }}
       />
       {value && (

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import { useAIChat } from '#ai/chat/use-ai-chat.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { NotesOfKind } from '#core/page-notes.ts';
+import { belongsToInputMethod } from '#ui/controls/belongs-to-input-method.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { TextArea } from '#ui/controls/form-input.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -92,7 +93,7 @@ export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
             value={text}
             onChange={(event) => keep({ choice, text: event.target.value })}
             onKeyDown={(event) => {
-              if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+              if (event.key !== 'Enter' || event.shiftKey || belongsToInputMethod(event)) return;
               event.preventDefault();
               void send(answer);
             }}

@@ -180,6 +180,9 @@ test('a host that was saved, on a keyboard by Enter, is in sight and selected am
     await expect(button(page, 'Add host')).toBeFocused();
     await page.keyboard.press('Enter');
   }
+  await field(page, 'Host').fill('web');
+  // The one that ends a composed word, as Safari tells of it.
+  await field(page, 'Host').dispatchEvent('keydown', { key: 'Enter', keyCode: 229 });
   await field(page, 'Host').fill('web.example.com');
   // The return key of a phone goes to the next field.
   if (isMobile) await button(page, 'Save').click();

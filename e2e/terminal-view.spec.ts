@@ -97,6 +97,16 @@ test('what keyboards, input methods and the clipboard type', async ({ page }) =>
         }
       },
     ],
+    // A touch of AltGr takes nothing from the next key.
+    [
+      '^M',
+      async () => {
+        const altGraph = { key: 'AltGraph', code: 'AltRight', windowsVirtualKeyCode: 225 };
+        await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...altGraph });
+        await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', ...altGraph });
+        await page.keyboard.press('Enter');
+      },
+    ],
     ['^[[1;5D', () => page.keyboard.press('Control+ArrowLeft')],
     ['^[x', () => page.keyboard.press('Alt+x')],
     ['^_', () => page.keyboard.press('Control+/')],
@@ -138,12 +148,13 @@ test('on a Mac the Option key is Alt where the keyboard does not need it @wide',
   for (const [text, code, windowsVirtualKeyCode] of [
     ['∫', 'KeyB', 66],
     ['@', 'KeyL', 76],
+    ['ł', 'KeyL', 76],
   ] as const) {
     const key = { key: text, code, windowsVirtualKeyCode, modifiers: 1 };
     await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', text, ...key });
     await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
   }
-  await expect(shownRows(page)).toHaveText('>^[b@');
+  await expect(shownRows(page)).toHaveText('>^[b@M-EM-^B');
 });
 
 test('programs get the answers that they may have, once @wide', async ({ page }) => {

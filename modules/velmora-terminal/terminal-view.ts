@@ -13,6 +13,7 @@ import { copyByMouse } from './copy-by-mouse.ts';
 import { followCornerText } from './corner-text.ts';
 import { encodeTerminalKey, isTerminalKey, type KeyModifiers } from './key-encoding.ts';
 import { loadTerminalFont, terminalFontFamily } from './load-terminal-font.ts';
+import { isWrittenLetter } from './option-letters.ts';
 import { resizeInPlace } from './resize-in-place.ts';
 import { isRightToLeft, joinRightToLeft } from './right-to-left.ts';
 import { followSoftKeyboard } from './soft-keyboard.ts';
@@ -20,6 +21,7 @@ import { holdStillForMouse, Stillness } from './stillness.ts';
 import { textBeforeCursor } from './terminal-cells.ts';
 import { drawWithGPU, drawWithoutGPU, prepareGPU } from './terminal-gpu.ts';
 import { TerminalPainting } from './terminal-painting.ts';
+import { isTerminalShortcut } from './terminal-shortcut.ts';
 import { TerminalTouch } from './terminal-touch.ts';
 import styles from './terminal-view.module.css';
 import {
@@ -345,8 +347,13 @@ export class TerminalView implements TerminalViewCommands {
     this.terminal.attachCustomKeyEventHandler((event) => {
       // By itself it would open the menu of some browsers, which takes the next keys.
       if (event.key === 'Alt') event.preventDefault();
-      // A Mac's Option key is Alt, unless the keyboard needs it for "@", "|" and the like or for an accent.
-      if (event.type === 'keydown') this.terminal.options.macOptionIsMeta = event.key > '\x7f';
+      // A Mac's Option key is Alt, unless the keyboard needs it for "@", "|" and the like, for an accent or a letter.
+      if (event.type === 'keydown') {
+        this.terminal.options.macOptionIsMeta =
+          event.key > '\x7f' && !isWrittenLetter(event.key, navigator.languages);
+      }
+      // xterm.js would take it for the beginning of an accent, and leave the next key to the browser.
+      if (event.key === 'AltGraph') return false;
       // Without a connection Tab leads on, to the buttons that tell of it.
       return !this.copies(event) && !this.encodes(event) && (this.properties.editable || event.key !== 'Tab');
     });
@@ -385,7 +392,7 @@ export class TerminalView implements TerminalViewCommands {
 
   /** The terminal needs Ctrl+C for itself. */
   private copies(event: KeyboardEvent): boolean {
-    if (event.type !== 'keydown' || event.code !== 'KeyC' || !event.ctrlKey || !event.shiftKey) return false;
+    if (!isTerminalShortcut(event, 'C')) return false;
     event.preventDefault();
     if (this.terminal.hasSelection()) void navigator.clipboard.writeText(this.terminal.getSelection());
     return true;

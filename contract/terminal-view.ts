@@ -6,6 +6,9 @@ export interface TerminalViewProperties {
   shown: boolean;
   /** True only for the shown view of a connected session. */
   editable: boolean;
+  /** Name and description of the field that takes the keys, for a screen reader. */
+  label: string;
+  description: string;
   /** A custom font is in the page's `FontRegistry` under its id. */
   fontFamily: TerminalFontId;
   /** Whole number within `terminalFontSize`. */
@@ -66,6 +69,8 @@ export interface TerminalViewEvents {
   /** In a full-screen program that leaves the mouse alone. False: it isn't tmux, and gets arrow keys. */
   onScrollProgram(scroll: ProgramScroll): Promise<boolean>;
   onOpenLink(target: { link: string }): void;
+  /** What is new on the screen of the shown view, for a screen reader, each time that the output rests. */
+  onNews(news: { text: string }): void;
   onDirectionGesture(gesture: DirectionGesture): void;
   /** "changed" comes before the `onResize` that it causes, and "ended" always comes last. */
   onFontSizeChange(change: { phase: 'changed' | 'ended'; fontSize: number }): void;

@@ -1,6 +1,7 @@
 import type { CDPSession, Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
+import { button } from './controls.ts';
 import { goBack } from './go-back.ts';
 import { openHost, openShell, shownRows } from './open-shell.ts';
 import { tapTwice, touch } from './touch.ts';
@@ -155,6 +156,27 @@ test('on a Mac the Option key is Alt where the keyboard does not need it @wide',
     await keyboard.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
   }
   await expect(shownRows(page)).toHaveText('>^[b@M-EM-^B');
+});
+
+test('who sees nothing hears the server, knows which one it is, and gets to all tools by keyboard @wide', async ({
+  page,
+}) => {
+  const input = page.getByRole('textbox', { name: 'Terminal input, Lab' });
+  await expect(input).toBeFocused();
+  const told = page.locator('body > [role=log]');
+  await page.keyboard.type('seq 100000; echo "he"llo\n');
+  await expect(told).toContainText('99999\n100000\nhello\n');
+  // The flood has gone by in silence.
+  expect((await told.innerText()).split('\n').length).toBeLessThan(200);
+  await page.keyboard.type('echo $((40+2))\n');
+  await expect(told.locator(':last-child')).toHaveText(/^(echo .*\n)?42\n.*\$ $/);
+  await expect(page.locator('main[data-connection]')).toMatchAriaSnapshot('- text: /100000 hello .* 42/');
+
+  await expect(input).toHaveAccessibleDescription(/Ctrl\+Shift\+K/);
+  await page.keyboard.press('Control+Shift+K');
+  await expect(button(page, 'Terminal tools')).toBeFocused();
+  await page.keyboard.press('Shift+Tab');
+  await expect(button(page, 'AI assistant')).toBeFocused();
 });
 
 test('programs get the answers that they may have, once @wide', async ({ page }) => {

@@ -14,3 +14,10 @@ export function terminalPlace({ host, zorvaneTarget }: ManagedSSHSession): strin
   if (!host) return '';
   return [instanceLabelOf(zorvaneTarget), hostConnectionLabel(host)].filter(Boolean).join(' · ');
 }
+
+/** Tells it apart where its name can't. */
+export const placeBesideName = ({ host, hasNamesake, ...rest }: ManagedSSHSession): string =>
+  host && hasNamesake ? terminalPlace({ ...rest, hasNamesake, host: { ...host, username: '' } }) : '';
+
+export const fullTerminalName = (session: ManagedSSHSession): string =>
+  [terminalName(session), placeBesideName(session)].filter(Boolean).join(', ');

@@ -24,6 +24,7 @@ import { TerminalPainting } from './terminal-painting.ts';
 import { isTerminalShortcut } from './terminal-shortcut.ts';
 import { TerminalTouch } from './terminal-touch.ts';
 import styles from './terminal-view.module.css';
+import { giveVoice } from './terminal-voice.ts';
 import {
   endBuffers,
   gatherColorChanges,
@@ -236,6 +237,12 @@ export class TerminalView implements TerminalViewCommands {
     document.fonts.addEventListener('loadingdone', () => this.terminal.clearTextureAtlas(), { signal });
     holdStillForMouse(this.terminal, this.element, this.stillness);
     copyByMouse(this.terminal, this.element);
+    giveVoice(
+      this.terminal,
+      this.element,
+      () => this.properties.shown && !this.end.signal.aborted,
+      (text) => this.events.onNews?.({ text }),
+    );
     this.touch = this.followFingers();
     signal.addEventListener('abort', () => this.touch?.dispose());
     const { textarea } = this.terminal;
@@ -265,7 +272,12 @@ export class TerminalView implements TerminalViewCommands {
     this.element.classList.toggle(styles.hidden ?? '', !shown);
     this.painting.show(shown);
     this.terminal.options = { ...optionsOf(this.properties), fontSize: this.fontSize };
-    if (this.terminal.textarea) this.terminal.textarea.readOnly = !editable;
+    const { textarea } = this.terminal;
+    if (textarea) {
+      textarea.readOnly = !editable;
+      textarea.ariaLabel = this.properties.label;
+      textarea.ariaDescription = this.properties.description;
+    }
     if (!shown) this.stillness.end();
     // It would cut off what is drawn as one piece.
     if (shown && !this.readsRightToLeft) this.stopGPU ??= drawWithGPU(this.terminal, () => this.fit());
@@ -354,6 +366,10 @@ export class TerminalView implements TerminalViewCommands {
       }
       // xterm.js would take it for the beginning of an accent, and leave the next key to the browser.
       if (event.key === 'AltGraph') return false;
+      if (isTerminalShortcut(event, 'K')) {
+        event.preventDefault();
+        return false;
+      }
       // Without a connection Tab leads on, to the buttons that tell of it.
       return !this.copies(event) && !this.encodes(event) && (this.properties.editable || event.key !== 'Tab');
     });

@@ -17,7 +17,7 @@ import { normalizeTerminalFontFamily } from '#session/terminal-fonts/terminal-fo
 
 export interface TerminalPreferences
   extends PreferencesElsewhere,
-    Omit<TerminalViewProperties, 'shown' | 'editable' | 'theme'> {
+    Omit<TerminalViewProperties, 'shown' | 'editable' | 'label' | 'description' | 'theme'> {
   darkThemeId: string;
   autoDetectOS: boolean;
   showLatency: boolean;

@@ -1,4 +1,6 @@
 import { ChevronLeft, LayoutGrid } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import { isTerminalShortcut, keyForTools } from '#modules/velmora-terminal/terminal-shortcut.ts';
 import { DockButton } from '#tools/panel/dock-button.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
@@ -18,6 +20,13 @@ export function DockTopBar({ isOpen, ...of }: DockTopBarProps) {
   const { t } = useTranslation('terminalDock');
   const { session, interactions } = of;
   const isAsking = useAskingAssistant({ nativeSessionId: session.managedSession?.nativeSessionId ?? null });
+  const toolsButton = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    const lead = (event: KeyboardEvent) =>
+      isTerminalShortcut(event, 'K') && toolsButton.current?.focus({ focusVisible: true });
+    addEventListener('keydown', lead);
+    return () => removeEventListener('keydown', lead);
+  }, []);
   const tools = offeredTools(session).filter(({ isInTopBar }) => isInTopBar);
   return (
     <div className={styles.bar}>
@@ -44,8 +53,10 @@ export function DockTopBar({ isOpen, ...of }: DockTopBarProps) {
         );
       })}
       <DockButton
+        ref={toolsButton}
         icon={LayoutGrid}
         accessibilityLabel={t('tools')}
+        shortcut={keyForTools}
         expanded={isOpen}
         onPress={() => interactions.showPanel(isOpen ? null : 'keys')}
       />

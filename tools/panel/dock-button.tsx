@@ -1,4 +1,5 @@
 import { RefreshCw } from 'lucide-react';
+import type { Ref } from 'react';
 import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';
 import notice from '#ui/controls/notice-dot.module.css';
@@ -8,6 +9,8 @@ import styles from './dock-button.module.css';
 interface DockButtonProps {
   icon: Icon;
   accessibilityLabel: string;
+  /** That leads to it. */
+  shortcut?: string;
   /** Shown beside the icon. */
   label?: string;
   /** For one that stays down. */
@@ -21,12 +24,14 @@ interface DockButtonProps {
   /** Something behind it waits for the user. */
   noticed?: boolean;
   onPress: () => void;
+  ref?: Ref<HTMLButtonElement>;
 }
 
 /** In the bar above the panels, in the header of one, or in its rows. */
 export function DockButton({
   icon: ButtonIcon,
   accessibilityLabel,
+  shortcut,
   label,
   pressed,
   expanded,
@@ -35,14 +40,17 @@ export function DockButton({
   busy = false,
   noticed = false,
   onPress,
+  ref,
 }: DockButtonProps) {
+  const title = shortcut ? `${accessibilityLabel} (${shortcut})` : accessibilityLabel;
   return (
     <button
+      ref={ref}
       type="button"
       className={classNames(styles.button, noticed && notice.noticed)}
       data-tone={tone}
       aria-label={accessibilityLabel}
-      title={label === undefined ? accessibilityLabel : undefined}
+      title={label === undefined ? title : undefined}
       aria-pressed={pressed}
       aria-expanded={expanded}
       aria-busy={busy || undefined}

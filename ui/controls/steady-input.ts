@@ -1,4 +1,5 @@
 import { createSignal } from '#core/signal.ts';
+import { belongsToInputMethod } from './belongs-to-input-method.ts';
 import { frontLayer, isBehind } from './front-layer.ts';
 
 // The app changes by itself what keys and taps go to: a question comes up, a new shell takes the place of a lost one. Two
@@ -69,7 +70,9 @@ export function steadyKeys(): void {
       if (line && isTyping()) line = { ...line, time };
       return;
     }
-    follow(event, ctrlKey || metaKey ? `Control ${key}` : key);
+    // An input method's Enter ends a word, not the line.
+    const isComposing = belongsToInputMethod({ nativeEvent: event });
+    follow(event, isComposing ? 'Process' : ctrlKey || metaKey ? `Control ${key}` : key);
     isRefused = event.defaultPrevented;
     if (!isRefused && key === 'Escape' && frontLayer()) userLooksUp();
   });

@@ -72,7 +72,7 @@ test.each([
   ['loop', 'Circular SSH jump host reference: loop'],
   ['lost', 'SSH jump host was not found: nowhere'],
   ['old', 'SSH jump host must use SSH: switch'],
-  ['twice-39', 'too many SSH jump hosts'],
+  ['twice-39', 'too many jump hosts'],
 ])('the route of "%s" is refused', async (id, message) => {
   await expect(configOf(id)).rejects.toThrow(message);
 });

@@ -41,12 +41,20 @@ export async function listAIModels(edited: BuiltinProfile, signal?: AbortSignal)
       throw cause?.code === 'ETIMEDOUT' ? new AppError('errors:ai.timeout', {}, { cause }) : cause;
     });
   if (answer.status < 200 || answer.status > 299) throw responseError(answer);
-  const ids = readList(asPlainRecord(JSON.parse(answer.body)).data).map((entry) =>
+  const ids = readList(asPlainRecord(parseAnswer(answer.body)).data).map((entry) =>
     readTrimmedText(asPlainRecord(entry).id),
   );
   const models = [...new Set(ids.filter((id) => id && id.length <= longestName))].slice(0, mostModels);
   if (models.length === 0) throw new AppError('errors:ai.noModels');
   return models;
+}
+
+function parseAnswer(body: string): unknown {
+  try {
+    return JSON.parse(body);
+  } catch {
+    throw new AppError('errors:ai.notAnAPI');
+  }
 }
 
 function endpoint(baseUrl: string, path: string): string {

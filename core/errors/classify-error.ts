@@ -1,12 +1,18 @@
+import type { Failure, FailureName, FailurePlace } from '#contract/failure.ts';
+import { i18n, type TextValues } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
-import { causeChain, errorField, rawErrorMessage, reasonOf } from './error-fields.ts';
+import { causeChain, errorField, member, rawErrorMessage, reasonOf } from './error-fields.ts';
 
-/** The first match counts, so the particular stands before the general. */
+/**
+ * What systems, servers, browsers and older parts of the engine say. New failures of our own have a name: see `FailureName`.
+ * The first match counts, so the particular stands before the general.
+ */
 const keysByText: [RegExp, TextKey][] = [
   // Browsers call it this, and "permission denied" too.
   [/\bNotAllowedError\b/, 'errors:browserRefused'],
   [/process identity changed/i, 'tools:processes.errors.changed'],
   [/process not found/i, 'tools:processes.errors.notFound'],
+  [/EADDRNOTAVAIL/, 'errors:connection.addressNotHere'],
   [/EADDRINUSE|address already in use/i, 'errors:connection.portInUse'],
   [/Host credential (?:is missing|was not found)/i, 'errors:ssh.credentialMissing'],
   [/Circular SSH jump host reference/i, 'errors:ssh.jumpHostCycle'],
@@ -39,7 +45,6 @@ const keysByText: [RegExp, TextKey][] = [
     'errors:ssh.privateKeyInvalid',
   ],
   [/ssh_username_required|SSH username is required/i, 'errors:ssh.usernameRequired'],
-  [/ssh_key_required/i, 'errors:ssh.keyRequired'],
   [/ssh_password_required|SSH password is required/i, 'errors:ssh.passwordRequired'],
   [/ssh_keyboard_interactive_failed/i, 'errors:ssh.interactiveRetry'],
   [/ssh_keyboard_interactive_required/i, 'errors:ssh.interactiveRequired'],
@@ -53,7 +58,7 @@ const keysByText: [RegExp, TextKey][] = [
   [/changed since the user saw it/, 'errors:files.changed'],
   [/only partly removed/, 'errors:files.partlyRemoved'],
   [/another disk is mounted in it/, 'errors:files.diskMounted'],
-  [/ENOSPC|no space left|disk (?:is )?full/i, 'errors:files.storageFull'],
+  [/ENOSPC|EDQUOT|no space left|disk (?:is )?full/i, 'errors:files.storageFull'],
   [
     /ENOENT|no such file|file (?:does not exist|not found)|file_not_found|path not found/i,
     'errors:files.notFound',
@@ -68,11 +73,10 @@ const keysByText: [RegExp, TextKey][] = [
   [/ENOTEMPTY|directory not empty/i, 'errors:files.directoryNotEmpty'],
   [/EISDIR|is a directory|ENOTDIR|not a directory/i, 'errors:files.invalidType'],
   [/host key verification failed|host key mismatch/i, 'errors:connection.hostKeyChanged'],
-  [/password of the client certificate/i, 'errors:connection.clientCertificatePassword'],
-  [/client certificate is encrypted/i, 'errors:connection.clientCertificateOutdated'],
-  [/client certificate is no readable/i, 'errors:connection.clientCertificateUnreadable'],
+  [/alert certificate required/, 'errors:connection.certificateWanted'],
   [/x509|certificate|SSLHandshake|CERT_|TLS handshake/i, 'errors:connection.certificate'],
-  [/EPROTO/, 'errors:connection.notSecure'],
+  [/EPROTO|ERR_SSL_|SSL routines|HPE_|Expected HTTP\//, 'errors:connection.notSecure'],
+  [/is not valid JSON/, 'errors:requestJsonInvalid'],
   [/ECONNREFUSED|connection refused/i, 'errors:connection.refused'],
   [
     /ENOTFOUND|EAI_AGAIN|no such host|name or service not known|nodename nor servname|cannot resolve|could not resolve/i,
@@ -80,7 +84,7 @@ const keysByText: [RegExp, TextKey][] = [
   ],
   [/ETIMEDOUT|timed? ?out|timeout|NSURLErrorTimedOut/i, 'errors:connection.timeout'],
   [
-    /ENETUNREACH|EHOSTUNREACH|\boffline\b|network is unreachable|no route to host|not connected to the internet|NSURLErrorNotConnectedToInternet/i,
+    /ENETUNREACH|EHOSTUNREACH|ENETDOWN|EHOSTDOWN|\boffline\b|network is unreachable|no route to host|not connected to the internet|NSURLErrorNotConnectedToInternet/i,
     'errors:connection.offline',
   ],
   [
@@ -105,19 +109,54 @@ const keysByStatus: Record<string, TextKey> = {
   429: 'errors:connection.rateLimited',
 };
 
+export interface Reason {
+  key: TextKey;
+  values?: TextValues;
+}
+
 /** What kind of failure an error of the system, the engine or a remote service is; null when nothing tells. */
-export function classifyError(error: unknown): TextKey | null {
+export const classifyError = (error: unknown): TextKey | null => findReason(error)?.key ?? null;
+
+export function findReason(error: unknown): Reason | null {
   for (const cause of causeChain(error)) {
     const message = rawErrorMessage(cause);
+    const named = reasonByName(cause);
     // A message may name a host or a file, so what names the reason itself goes first.
-    const key =
-      keyOfText(reasonOf(cause)) ??
-      keyOfText(`${errorField(cause, 'name')} ${message}`) ??
-      keyOfStatus(cause, message);
-    if (key) return key;
+    const key = named
+      ? keyOfStatus(member(cause, 'details'), '')
+      : (keyOfFullDisk(message) ??
+        keyOfText(reasonOf(cause)) ??
+        keyOfText(`${errorField(cause, 'name')} ${message}`) ??
+        keyOfStatus(cause, message));
+    if (key) return { key };
+    if (named) return named;
   }
   return null;
 }
+
+/** The text that a failure has by its own name, with what it tells of itself. */
+export function reasonByName(error: unknown): Reason | null {
+  const name = reasonOf(error) as FailureName;
+  const key: TextKey = `errors:named.${name}`;
+  if (!i18n.has(key)) return null;
+  const { place, ...facts } = (member(error, 'details') ?? {}) as NonNullable<Failure['details']>;
+  const where = place
+    ? i18n.t(`errors:place.${place.kind}`, { name: place.name })
+    : i18n.t(/^(hop|proxy)_/.test(name) ? 'errors:place.unnamedProxy' : 'errors:place.server');
+  return { key, values: { ...(facts as TextValues), place: where } };
+}
+
+/** The record in which a failure can be put right, where it knows one. */
+export const placeOfFailure = (error: unknown): FailurePlace | null =>
+  causeChain(error)
+    .map((cause) => member(member(cause, 'details'), 'place') as FailurePlace | undefined)
+    .find(Boolean) ?? null;
+
+/** Only the system itself says it like this. What is full on a server is told in our own words. */
+const keyOfFullDisk = (message: string): TextKey | null =>
+  /\b(?:ENOSPC|EDQUOT): |database or disk is full/.test(message.slice(0, mostRead))
+    ? 'errors:files.storageFullHere'
+    : null;
 
 /** A service may have written any length of it, and searching takes long in a text without end. */
 const mostRead = 2000;

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
-import { createFailure, failureWords, toldByServer } from '#contract/failure.ts';
+import { createFailure, failureWords, namedFailure, toldByServer } from '#contract/failure.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { AppError } from './app-error.ts';
 import { setUserErrorReporter } from './report-error.ts';
@@ -40,17 +40,17 @@ test.each<[string, unknown, string[]]>([
   ],
   [
     'a server that speaks no TLS',
-    Object.assign(new Error('write EPROTO: wrong version number'), { code: 'EPROTO' }),
+    Object.assign(new Error('wrong version number'), { code: 'ERR_SSL_WRONG_VERSION_NUMBER' }),
     [
       'No secure connection could be made. Check the port, and whether the address begins with http:// or https://.',
-      'EPROTO: write EPROTO: wrong version number',
+      'ERR_SSL_WRONG_VERSION_NUMBER: wrong version number',
     ],
   ],
   [
-    'a full disk',
+    'the full disk of this machine',
     Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' }),
     [
-      'There is not enough storage space. Free up some space and try again.',
+      'The device that runs Velmora has no space left. Free some up there and try again.',
       'ENOSPC: no space left on device, write',
     ],
   ],
@@ -97,9 +97,36 @@ test.each<[string, unknown, string[]]>([
     ],
   ],
   [
-    'a client certificate, which says nothing about the server',
-    new Error('The password of the client certificate is wrong.'),
-    ['The password of the client certificate is wrong.'],
+    'the full disk of a server',
+    createFailure(failureWords.diskFull, { code: 'ENOSPC', theirWords: '/home/tester/a' }),
+    [
+      'There is not enough storage space. Free up some space and try again.',
+      'ENOSPC: no space left',
+      '/home/tester/a',
+    ],
+  ],
+  [
+    'a failure with a name and a place',
+    new Error('told elsewhere', {
+      cause: namedFailure('proxy_login_refused', {
+        place: { kind: 'proxy', name: 'Office' },
+        theirWords: 'a:1',
+      }),
+    }),
+    ['The proxy “Office” refused the user name or password.', 'told elsewhere', 'a:1'],
+  ],
+  [
+    'a status under its name',
+    namedFailure('http_status', { values: { status: 404 } }),
+    [
+      'The requested resource could not be found. Check the service address and whether the resource exists.',
+      'The service answered with HTTP 404.',
+    ],
+  ],
+  [
+    'a line of a library',
+    Object.assign(new Error('i/o error, read'), { code: 'EIO' }),
+    [generic, 'EIO: i/o error, read'],
   ],
   [
     'a deep cause',

@@ -2,7 +2,7 @@ import { failureWords, toldByServer } from '#contract/failure.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
 import { AppError } from './app-error.ts';
-import { classifyError } from './classify-error.ts';
+import { findReason, reasonByName } from './classify-error.ts';
 import { causeChain, deepestCause, errorField, member, rawErrorMessage, reasonOf } from './error-fields.ts';
 import { reportError } from './report-error.ts';
 
@@ -14,12 +14,20 @@ export function translateError(error: unknown, fallback: TextKey = 'errors:gener
   const lines = new Set<string>();
   collectLines(error, lines);
   if (!expected) {
-    const key = classifyError(error) ?? (isCancelledError(error) ? 'errors:cancelled' : null);
+    const reason = findReason(error) ?? wordsFor(error);
     // Nobody but the log needs to know how a keyring has failed, and words that only stand for a reason say nothing beside its text.
-    const details = key && isWhole.has(key) ? [] : [...lines].filter((line) => !reasons.has(line));
-    if (key && !lines.has(i18n.t(key))) return [i18n.t(key), ...details].join('\n');
+    const details = reason && isWhole.has(reason.key) ? [] : [...lines].filter((line) => !reasons.has(line));
+    if (reason) return [...new Set([i18n.t(reason.key, reason.values), ...details])].join('\n');
   }
   return [...lines].join('\n') || i18n.t(fallback);
+}
+
+/** What the system, a library or the browser says never stands alone. */
+function wordsFor(error: unknown): { key: TextKey; values?: undefined } | null {
+  if (isCancelledError(error)) return { key: 'errors:cancelled' };
+  const isForeign =
+    /^(?:E[A-Z]|HPE_)/.test(errorField(error, 'code')) || /^[A-Z]\w+Error$/.test(errorField(error, 'name'));
+  return isForeign ? { key: 'errors:generic' } : null;
 }
 
 const isWhole = new Set<TextKey>(['errors:secretUnreadable', 'errors:secretLost']);
@@ -40,13 +48,19 @@ export function isCancelledError(error: unknown): boolean {
 function collectLines(error: unknown, lines: Set<string>, seen = new Set<unknown>(), depth = 0): void {
   if (error === undefined || error === null || seen.has(error) || depth >= deepestCause) return;
   seen.add(error);
-  const line = error instanceof AppError ? appErrorText(error) : summary(error);
+  const named = reasonByName(error);
+  const line =
+    error instanceof AppError
+      ? appErrorText(error)
+      : named
+        ? i18n.t(named.key, named.values)
+        : summary(error);
   if (line) lines.add(line);
   const parts = member(error, 'errors');
   for (const next of [
     member(error, 'cause'),
     ...(Array.isArray(parts) ? parts : []),
-    member(error, 'details'),
+    named ? rawErrorMessage(member(error, 'details')) : member(error, 'details'),
   ]) {
     collectLines(next, lines, seen, depth + 1);
   }

@@ -46,5 +46,12 @@ export async function resolveHostAuthentication(host: Host): Promise<HostAuthent
     authType === 'privateKey'
       ? { ...(await read('privateKey')), ...(await read('passphrase').catch(unlessUnreadable)) }
       : await read('password').catch(unlessUnreadable);
-  return { username: username || credential.username.trim(), authType, ...secrets, networkProxy, otpSecret };
+  return {
+    username: username || credential.username.trim(),
+    authType,
+    credential: { id: credential.id, name: credential.name },
+    ...secrets,
+    networkProxy,
+    otpSecret,
+  };
 }

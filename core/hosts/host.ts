@@ -1,3 +1,4 @@
+import type { NamedRecord } from '#contract/ssh/connection.ts';
 import type { NetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
 
 /** A saved target. Records from other clients may hold more fields: they are kept. */
@@ -92,6 +93,8 @@ export interface HostAuthentication {
   passwordAuth?: boolean;
   privateKey?: string | undefined;
   passphrase?: string | undefined;
+  /** Where password or key are saved, unless they belong to the host. */
+  credential?: NamedRecord;
   networkProxy: NetworkProxy | null;
   otpSecret?: string | undefined;
 }

@@ -56,7 +56,7 @@ const engineHere = createVelmoraSSH({
 
 /** What a broken line does to a request. Anything else is a fault of sync. */
 const brokenLine =
-  /ECONN|EPIPE|ETIMEDOUT|broke off|killed|socket hang up|connection|Client is closed|does not answer|HTTP 5|not received|code 4\d\d|Server sent FIN|no answer of a git server|not the answer of a git/i;
+  /ECONN|EPIPE|ETIMEDOUT|broke off|killed|socket hang up|connection|Client is closed|does not answer|HTTP 5|FTP 4\d\d|upload incomplete|answer incomplete|Server sent FIN/i;
 
 /**
  * Several devices share a place, each with the real stores and engine in a process of its own. They change the library,

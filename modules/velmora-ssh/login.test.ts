@@ -90,7 +90,7 @@ describe.skipIf(!labWorksHere)('a failed connect is reported:', () => {
     ],
     ['a server that takes only keys', 'ssh_key_required', () => ({ port: Number(ports.keys) })],
     ['no user name', 'ssh_username_required', () => ({ username: '' })],
-    ['strange key', 'ssh_auth_failed', () => withKey(newKey())],
+    ['strange key', 'ssh_key_refused', () => withKey(newKey())],
     ['no passphrase', 'ssh_private_key_passphrase_required', () => withKey(labKey('locked'))],
     ['wrong passphrase', 'ssh_private_key_passphrase_invalid', () => withKey(labKey('locked'), 'no')],
     [

@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { JumpHost, ProxyServer, SessionMarks, TelnetConnection } from '#contract/ssh/connection.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
@@ -13,6 +15,7 @@ beforeAll(async () => {
   for (const name of ['sshd', 'sshd.b', 'dropbear', 'telnetd', 'http-proxy', 'socks', 'socks-open']) {
     ports[name] = Number(await lab.start(name));
   }
+  ports.closed = Number(await lab.start('sshd.closed', { env: { LAB_SSHD: 'AllowTcpForwarding no' } }));
 });
 afterAll(async () => {
   await engine.close();
@@ -26,8 +29,17 @@ function proxy(name: string, login: Partial<ProxyServer> = {}): ProxyServer {
     proxyPort: ports[name] as number,
     proxyUsername: 'tester',
     proxyPassword: 'pw-1',
+    proxy: { id: 'p', name: 'Office' },
     ...login,
   };
+}
+
+/** Takes connections, and says nothing. */
+async function silentPort(): Promise<number> {
+  const server = createServer(() => {}).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  server.unref();
+  return (server.address() as AddressInfo).port;
 }
 
 const hop = async (name: string, changes: object = {}): Promise<JumpHost> => {
@@ -77,18 +89,37 @@ describe.skipIf(!labWorksHere)('the way to a server leads over', () => {
 });
 
 describe.skipIf(!labWorksHere)('on the way is reported', () => {
-  const refused = { code: 'ssh_connect_failed', message: expect.stringContaining('refused the user name') };
+  const atProxy = (code: string) => ({
+    code,
+    details: { place: { kind: 'proxy', id: 'p', name: 'Office' } },
+  });
+  const atHop = (code: string) => ({ code, details: { place: { kind: 'jumpHost', name: 'gate' } } });
   test.each<[string, () => Promise<object>, () => object]>([
-    ['a wrong password of a proxy', async () => proxy('http-proxy', { proxyPassword: 'no' }), () => refused],
+    [
+      'a wrong password of a proxy',
+      async () => proxy('http-proxy', { proxyPassword: 'no' }),
+      () => atProxy('proxy_login_refused'),
+    ],
     [
       'a wrong password of a SOCKS5 proxy',
       async () => proxy('socks', { proxyPassword: 'no' }),
-      () => refused,
+      () => atProxy('proxy_login_refused'),
+    ],
+    ['a proxy that is not there', async () => proxy('socks', { proxyPort: 1 }), () => atProxy('hop_refused')],
+    [
+      'a proxy that says nothing',
+      async () => ({ ...proxy('socks', { proxyPort: await silentPort() }), timeoutSec: 1 }),
+      () => atProxy('proxy_silent'),
     ],
     [
-      'a proxy that is not there',
-      async () => proxy('socks', { proxyPort: 1 }),
-      () => ({ code: 'ECONNREFUSED' }),
+      'a jump host that is not there',
+      async () => ({ jumpHosts: [await hop('sshd', { port: 1, name: 'gate' })] }),
+      () => atHop('hop_refused'),
+    ],
+    [
+      'a jump host that allows no forwarding',
+      async () => ({ jumpHosts: [await hop('closed', { name: 'gate' })] }),
+      () => atHop('forwarding_refused'),
     ],
     [
       'a closed port behind a proxy',

@@ -1,8 +1,7 @@
-import type { Failure } from '#contract/failure.ts';
+import { type Failure, namedFailure } from '#contract/failure.ts';
 import type { SessionMarks, SSHHostConnection } from '#contract/ssh/connection.ts';
 import type { SessionEvents, SessionLatency } from '#contract/ssh/session.ts';
 import type { Attempt } from './connection/attempt.ts';
-import { plainFailure } from './connection/connect-failure.ts';
 import { type Connection, openConnection } from './connection/connection.ts';
 import { startDeadline, unlessAborted } from './connection/deadline.ts';
 import type { EventChannels } from './event-channels.ts';
@@ -78,7 +77,7 @@ async function openFirstShell(
     connection.close();
     if (signal.aborted) throw error;
     const { message, details } = error as Failure;
-    throw plainFailure('The server opens no terminal.', { theirWords: details?.message ?? message });
+    throw namedFailure('no_terminal', { theirWords: details?.message ?? message });
   } finally {
     deadline.stop();
   }

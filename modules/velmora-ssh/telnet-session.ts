@@ -34,8 +34,8 @@ export async function openTelnetSession(
         closeAll(hops);
       },
     });
-    for (const hop of hops) {
-      hop
+    for (const { client } of hops) {
+      client
         .on('error', (error) => session.end('transport-error', lossBy(error)))
         .on('close', () => session.end('transport-error', hungUp));
     }

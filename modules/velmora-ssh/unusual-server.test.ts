@@ -31,7 +31,7 @@ test('a server without shells serves files, but no terminal', async () => {
   const knownHostPublicKey = await hostKey(server.port);
   expect(await engine.connect(labHost(server.port, { knownHostPublicKey }))).toMatchObject({
     ok: false,
-    error: { code: 'ssh_connect_failed', message: expect.stringContaining('no terminal') },
+    error: { code: 'no_terminal' },
   });
 
   const id = await open(server.port, { notificationPurpose: 'sftp' });
@@ -56,7 +56,7 @@ test('a server that refuses its files keeps its channels for other work', async 
   const server = await startScriptedServer({ hasFiles: false, channelLimit: 2 });
   const id = await open(server.port);
   for (let time = 0; time < 3; time++)
-    await expect(engine.listSFTPDirectory(id, '/')).rejects.toThrow('no access to files');
+    await expect(engine.listSFTPDirectory(id, '/')).rejects.toThrow('no sftp');
   expect(await engine.detectOS(id)).toBe('Scripted OS');
   server.close();
 });

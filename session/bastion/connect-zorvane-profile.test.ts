@@ -114,7 +114,7 @@ test('whatever goes wrong is told, and nothing is stored', async () => {
     [{}, (back) => back.set('state', 'guessed'), 'errors:zorvane.authCancelled'],
     [{}, () => (instance.account = {}), 'errors:zorvane.accountUsernameMissing'],
     [{ credentialId: 'gone' }, () => {}, 'errors:zorvane.credentialPrivateKeyMissing'],
-    [wrongPassword, () => {}, 'The password of the client certificate is wrong.'],
+    [wrongPassword, () => {}, 'certificate password wrong'],
   ];
   for (const [changes, back, reason] of cases) {
     instance.account = { username: 'ada' };

@@ -1,8 +1,8 @@
 import type { Failure } from '#contract/failure.ts';
-import { type LoginErrorCode, loginMessages } from '#contract/ssh/login-errors.ts';
+import { type HostKeyErrorCode, type LoginErrorCode, loginMessages } from '#contract/ssh/login-errors.ts';
 import type { ChangedHostKey, ConnectError, FailedLogin } from '#contract/ssh/session.ts';
 
-export type SSHHostKeyDetails = ChangedHostKey & { code: 'ssh_host_key_unknown' | 'ssh_host_key_changed' };
+export type SSHHostKeyDetails = ChangedHostKey & { code: HostKeyErrorCode };
 
 export type SSHAuthenticationDetails = FailedLogin & { code: LoginErrorCode };
 

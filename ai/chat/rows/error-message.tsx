@@ -2,7 +2,7 @@ import { RotateCcw, Settings } from 'lucide-react';
 import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
 import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
 import { outputTokensUsed } from '#contract/ssh/agent-events.ts';
-import { classifyError } from '#core/errors/classify-error.ts';
+import { findReason, type Reason } from '#core/errors/classify-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -19,10 +19,9 @@ export function ErrorMessage({ message: { id, content } }: ErrorMessageProps) {
   const { t } = useTranslation('ai');
   const chat = useAIChat();
   const isLast = useChatState(({ busy, messages }) => !busy && messages.at(-1)?.id === id);
-  const reason = classifyError(new Error(content));
-  const needsSettings = reason === 'errors:connection.unauthorized' || content?.startsWith(outputTokensUsed);
-  const text =
-    [reason && i18n.t(reason), content].filter(Boolean).join('\n') || i18n.t('errors:ai.requestFailed');
+  const { key, values } = reasonOf(content ?? '');
+  const needsSettings = settingsHelp.test(key) || content?.startsWith(outputTokensUsed);
+  const text = [i18n.t(key, values), content].filter(Boolean).join('\n');
   return (
     <div className={styles.row}>
       <Text className={styles.text}>{text}</Text>
@@ -36,4 +35,17 @@ export function ErrorMessage({ message: { id, content } }: ErrorMessageProps) {
       </MessageActions>
     </div>
   );
+}
+
+/** Those about the address, the key or the proxy. */
+const settingsHelp =
+  /:(connection\.(unauthorized|forbidden|notFound|notSecure|certificate|refused|hostNotFound)|named\..*)$/;
+
+/** By the status, or by what went wrong on the way: the service's own words may say anything. */
+function reasonOf(content: string): Reason {
+  const [, status, code] =
+    /^(?:HTTP (\d{3})|No connection to the model service: ([a-z_]+)): /.exec(content) ?? [];
+  if (status === '429') return { key: 'errors:ai.limitReached' };
+  const known = status ? { status } : code ? { code } : content.includes('model service') && content;
+  return findReason(known) ?? { key: 'errors:ai.requestFailed' };
 }

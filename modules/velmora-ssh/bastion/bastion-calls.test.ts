@@ -96,9 +96,7 @@ describe.skipIf(!labWorksHere)('through the proxies of the lab', () => {
     const login = { ...proxy, upstreamProxyPassword: 'pw-1' };
     expect(await ask({ ...open.access, ...login })).toBe('{"ok":true}');
     expect(await ask({ ...plain.access, ...login })).toBe('{"ok":true}');
-    await expect(ask({ ...open.access, ...proxy })).rejects.toThrow(
-      /proxy refused the user name or password/,
-    );
+    await expect(ask({ ...open.access, ...proxy })).rejects.toMatchObject({ code: 'proxy_login_refused' });
   });
 });
 
@@ -111,43 +109,47 @@ const failures: [string, () => Promise<string>, object][] = [
   ['half an answer', () => ask(open.access, '/broken'), { code: 'ECONNRESET' }],
   ['an answer without end', () => ask(open.access, '/endless'), { message: /too long/ }],
   ['a missing client certificate', () => ask(guarded.access), { message: /certificate|ECONNRESET|EPIPE/ }],
-  ['an unreadable one', () => ask({ ...guarded.access, mtlsEnabled: true }), { message: /no readable/ }],
+  [
+    'an unreadable one',
+    () => ask({ ...guarded.access, mtlsEnabled: true }),
+    { code: 'certificate_unreadable' },
+  ],
   [
     'one with another password',
     () => ask({ ...guarded.access, ...certificate('client.p12'), mtlsP12Password: 'SECRET' }),
-    { message: /password of the client certificate/ },
+    { code: 'certificate_password_wrong' },
   ],
   [
     'one that Node no longer reads',
     () => ask({ ...guarded.access, ...certificate('outdated.p12') }),
-    { message: /outdated/ },
+    { code: 'certificate_outdated' },
   ],
   [
     'a proxy that is not there',
     () => ask({ ...open.access, upstreamProxyEnabled: true }),
-    { code: 'ECONNREFUSED' },
+    { code: 'hop_refused' },
   ],
   ['a path that would change the host', () => ask(open.access, '@127.0.0.1/'), { message: /begin with/ }],
   [
     'a login in the address',
     () => ask({ ...open.access, baseUrl: 'https://someone:SECRET@127.0.0.1/' }),
-    { message: /holds a login/ },
+    { code: 'address_with_login' },
   ],
   ...['SECRET\r\nX-Other: 1', 'SECRET\n', 'SECRET\0', 'SECRET密'].map((value): (typeof failures)[number] => [
     `a header with ${JSON.stringify(value)}`,
     () => ask({ ...open.access, customHeaders: [{ name: 'X-Door', value }] }),
-    { message: /characters/ },
+    { code: 'header_invalid' },
   ]),
-  ['a token with a line', () => ask({ ...open.access, token: 'SECRET\r\nX: 1' }), { message: /characters/ }],
+  ['a token with a line', () => ask({ ...open.access, token: 'SECRET\r\nX: 1' }), { code: 'header_invalid' }],
   [
     'a name with a line',
     () => ask({ ...open.access, customHeaders: [{ name: 'SECRET\r\nX', value: '' }] }),
-    { message: /characters/ },
+    { code: 'header_invalid' },
   ],
   [
     'a header that ends the request early',
     () => ask({ ...open.access, customHeaders: [{ name: 'Content-Length', value: '0' }] }),
-    { message: /can't be set/ },
+    { code: 'header_reserved' },
   ],
 ];
 

@@ -98,7 +98,7 @@ describe.skipIf(!labWorksHere)('an asset behind an instance', () => {
         instance.login = { username: 'tester', password: 'SECRET-login' };
         return {};
       },
-      { code: 'ssh_connect_failed', message: expect.stringContaining('ssh_auth_failed') },
+      { code: 'one_time_login_refused' },
     ],
     [
       'an instance without one-time logins',
@@ -106,17 +106,17 @@ describe.skipIf(!labWorksHere)('an asset behind an instance', () => {
         instance.login = { username: '', password: 'SECRET-login' };
         return {};
       },
-      { code: 'ssh_connect_failed', message: expect.stringContaining('no one-time login') },
+      { code: 'one_time_login_missing' },
     ],
     [
       'a refused request',
       () => ({ zorvaneApiToken: 'SECRET' }),
-      { code: 'ssh_connect_failed', message: expect.stringContaining('HTTP 401') },
+      { code: 'http_status', details: { status: 401 } },
     ],
     [
       'a refused tunnel',
       () => ({ ...managedKey(), zorvaneProxyToken: 'SECRET' }) as Partial<Config>,
-      { code: 'ssh_connect_failed', message: expect.stringContaining('HTTP 403') },
+      { code: 'http_status', details: { status: 403 } },
     ],
     ['a closed gateway', () => ({ ...direct(), port: 1 }), { code: 'ECONNREFUSED' }],
   ])('reports %s', async (_, changes, error) => {

@@ -1,8 +1,9 @@
+import { namedFailure } from '#contract/failure.ts';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
 import type { BastionConnection, SessionMarks, SSHHostConnection } from '#contract/ssh/connection.ts';
 import type { SessionEvents } from '#contract/ssh/session.ts';
 import type { Attempt } from '#modules/velmora-ssh/connection/attempt.ts';
-import { ConnectFailure, plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import { ConnectFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { startDeadline } from '#modules/velmora-ssh/connection/deadline.ts';
 import { plainServer } from '#modules/velmora-ssh/connection/plain-server.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
@@ -47,10 +48,9 @@ export async function openThroughBastion<Opened>(
     return await open(server, way);
   } catch (error) {
     // As it stands, the app would ask the user for a password that he can't know.
-    if (isOneTime && error instanceof ConnectFailure && error.answer.code === 'ssh_auth_failed') {
-      throw plainFailure('The gateway refused the one-time login of its instance (ssh_auth_failed).');
-    }
-    throw error;
+    const isRefused =
+      error instanceof ConnectFailure && /^ssh_(auth_failed|key_refused)$/.test(error.answer.code);
+    throw isOneTime && isRefused ? namedFailure('one_time_login_refused') : error;
   }
 }
 

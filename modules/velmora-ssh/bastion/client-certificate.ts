@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
+import { namedFailure } from '#contract/failure.ts';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
-import { plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { workBeside } from '#modules/velmora-ssh/work-beside.ts';
 
 export interface ClientCertificate {
@@ -27,8 +27,7 @@ export async function readClientCertificate(access: BastionAccess): Promise<Clie
   const digest = createHash('sha256').update(certificate.pfx).digest('hex');
   if (!tried.has(digest)) {
     const took = await workBeside<number>(worker, certificate, limits).catch(() => Number.POSITIVE_INFINITY);
-    if (took > longestMs)
-      throw plainFailure('The client certificate takes too long to open. Export it again.');
+    if (took > longestMs) throw namedFailure('certificate_too_slow');
     tried.add(digest);
   }
   return certificate;

@@ -1,9 +1,10 @@
+import { namedFailure } from '#contract/failure.ts';
 /** The address of a path on an instance, whose own address may have a path, too. */
 export function instanceAddress(baseUrl: string, path: string): URL {
   const base = URL.parse(baseUrl);
-  if (!base || !/^https?:$/.test(base.protocol)) throw new Error('The service URL must begin with https://.');
+  if (!base || !/^https?:$/.test(base.protocol)) throw namedFailure('address_incomplete');
   if (base.username || base.password) {
-    throw new Error('The service URL holds a login. Enter it under basic authentication.');
+    throw namedFailure('address_with_login');
   }
   // Anything else could continue the host's name and lead elsewhere.
   if (!path.startsWith('/')) throw new Error('The path of a request must begin with "/".');

@@ -1,4 +1,5 @@
 import { validateHeaderName, validateHeaderValue } from 'node:http';
+import { namedFailure } from '#contract/failure.ts';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
 
 /** What opens an instance's doors: its token, the login of a proxy in front of it, and the user's own headers. */
@@ -27,7 +28,7 @@ function check(name: string, value: string): void {
     validateHeaderValue(name, value);
   } catch {
     // Names neither of them: what was pasted into the wrong field may be a secret.
-    throw new Error('A custom header or the token holds characters that no header may have.');
+    throw namedFailure('header_invalid');
   }
-  if (framing.test(name)) throw new Error(`The header "${name}" can't be set: the connection depends on it.`);
+  if (framing.test(name)) throw namedFailure('header_reserved', { values: { name } });
 }

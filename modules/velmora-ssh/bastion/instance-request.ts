@@ -46,7 +46,7 @@ export async function requestInstance(
 export function refusal({ statusCode: status = 0, headers }: http.IncomingMessage, asked: URL): Error {
   const target = URL.parse(headers.location ?? '', asked.href);
   const theirWords = headers.location && target ? `-> ${target.origin}` : '';
-  const failure = createFailure(`The instance answered with HTTP ${status}.`, { theirWords });
+  const failure = createFailure(`HTTP ${status}`, { code: 'http_status', theirWords, values: { status } });
   return Object.assign(failure, { status });
 }
 

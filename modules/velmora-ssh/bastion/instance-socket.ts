@@ -1,7 +1,7 @@
 import type { Socket } from 'node:net';
 import { createSecureContext, type SecureContext } from 'node:tls';
+import { namedFailure } from '#contract/failure.ts';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
-import { plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { encrypt } from '#modules/velmora-ssh/connection/encrypt.ts';
 import { reach } from '#modules/velmora-ssh/connection/reach.ts';
@@ -48,11 +48,7 @@ async function contextWith(certificate: ClientCertificate): Promise<SecureContex
 }
 
 function certificateFailure({ code, message }: NodeJS.ErrnoException) {
-  if (/mac verify/.test(message)) return plainFailure('The password of the client certificate is wrong.');
-  if (code === 'ERR_CRYPTO_UNSUPPORTED_OPERATION') {
-    return plainFailure(
-      'The client certificate is encrypted in an outdated way (RC2). Export it again with AES or 3DES.',
-    );
-  }
-  return plainFailure('The client certificate is no readable PKCS #12 file.');
+  if (/mac verify/.test(message)) return namedFailure('certificate_password_wrong');
+  const isOutdated = code === 'ERR_CRYPTO_UNSUPPORTED_OPERATION';
+  return namedFailure(isOutdated ? 'certificate_outdated' : 'certificate_unreadable');
 }

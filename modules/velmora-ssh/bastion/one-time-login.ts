@@ -1,6 +1,6 @@
+import { namedFailure } from '#contract/failure.ts';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
 import type { PasswordLogin } from '#contract/ssh/connection.ts';
-import { plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { requestInstance } from './instance-request.ts';
 
 /** Asks the instance for a login to one asset that its gateway accepts once and not for long. */
@@ -13,7 +13,7 @@ export async function fetchOneTimeLogin(
   const answer = await requestInstance(access, 'POST', '/api/portal/one-time-logins', body, signal);
   const { username, password } = readLogin(answer);
   if (typeof username !== 'string' || typeof password !== 'string' || !username || !password) {
-    throw plainFailure('The instance gave no one-time login. Does its version offer them?');
+    throw namedFailure('one_time_login_missing');
   }
   return { username, authMethod: 'password', password, privateKey: null, passphrase: null };
 }

@@ -53,10 +53,7 @@ export async function answerQuestions(
   };
   if (server.otpEnabled || !attempt.ask)
     throw loginFailure(server, 'ssh_keyboard_interactive_required', rest);
-  const { name, instruction, server: asking, afterRefusal } = request;
-  const given = await deadline.pauseDuring(
-    attempt.ask({ ...rest, name, instruction, server: asking, afterRefusal }, attempt.signal),
-  );
+  const given = await deadline.pauseDuring(attempt.ask({ ...request, ...rest }, attempt.signal));
   sources.add('user');
   for (const [place, index] of missing.entries()) known[index] = given[place] ?? '';
   return { answers: known as string[], sources };

@@ -1,11 +1,12 @@
 import type { Client, ClientChannel } from 'ssh2';
-import { createFailure, failureWords } from '#contract/failure.ts';
+import { createFailure, type FailurePlace, failureWords } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { Attempt } from './attempt.ts';
 import { type ChannelSlots, createChannelSlots, isRefusedChannel } from './channel-slots.ts';
-import { hungUp, type Loss, lossBy } from './connect-failure.ts';
+import { hopFailure, hungUp, type Loss, lossBy } from './connect-failure.ts';
 import { keepAlive } from './keep-alive.ts';
 import { openSSH } from './open-ssh.ts';
+import type { Hop } from './reach.ts';
 import { serverVersion } from './ssh2-internals.ts';
 
 /** A login on a server, over any number of hops. Everything that a session does there runs through it. */
@@ -34,27 +35,37 @@ export interface Connection {
 
 /** Logs in to one server after the other; the last is the target. */
 export async function openConnection(servers: SSHServer[], attempt: Attempt): Promise<Connection> {
-  const clients = await openHops(servers, attempt);
-  return createConnection(clients, servers);
-}
-
-/** The way to a server: each hop is reached through the one before. Ends all of them when one fails. */
-export async function openHops(servers: SSHServer[], attempt: Attempt): Promise<Client[]> {
-  const clients: Client[] = [];
+  const hops = await openHops(servers.slice(0, -1), attempt);
   try {
-    for (const server of servers) clients.push(await openSSH(server, clients.at(-1) ?? null, attempt));
-    return clients;
+    const client = await openSSH(servers.at(-1) as SSHServer, hops.at(-1) ?? null, attempt);
+    return createConnection([...hops, { client }], servers);
   } catch (error) {
-    closeAll(clients);
+    closeAll(hops);
     throw error;
   }
 }
 
-export function closeAll(clients: Client[]): void {
+/** The way to a server: each hop is reached through the one before. Ends all of them when one fails. */
+export async function openHops(servers: SSHServer[], attempt: Attempt): Promise<Hop[]> {
+  const hops: Hop[] = [];
+  for (const server of servers) {
+    const { hostId: id, name, host, port } = server;
+    const place: FailurePlace = { kind: 'jumpHost', id, name: name || host };
+    try {
+      hops.push({ client: await openSSH(server, hops.at(-1) ?? null, attempt), place });
+    } catch (error) {
+      closeAll(hops);
+      throw hopFailure(error, { host, port, place });
+    }
+  }
+  return hops;
+}
+
+export function closeAll(hops: Hop[]): void {
   // The last one first: its farewell travels through the others.
-  for (const client of clients.toReversed()) client.end();
+  for (const { client } of hops.toReversed()) client.end();
   // A server that doesn't hang up in turn would keep its socket open.
-  setTimeout(() => clients[0]?.destroy(), 1000).unref();
+  setTimeout(() => hops[0]?.client.destroy(), 1000).unref();
 }
 
 const refusedChannel = ({ message }: Error) =>
@@ -62,7 +73,8 @@ const refusedChannel = ({ message }: Error) =>
 
 const silent: Loss = { message: 'The server no longer answers (ETIMEDOUT).' };
 
-function createConnection(clients: Client[], servers: SSHServer[]): Connection {
+function createConnection(hops: Hop[], servers: SSHServer[]): Connection {
+  const clients = hops.map((hop) => hop.client);
   const client = clients.at(-1) as Client;
   const target = servers.at(-1) as SSHServer;
   const restricted = 'restrictedShell' in target && target.restrictedShell === true;
@@ -143,7 +155,7 @@ function createConnection(clients: Client[], servers: SSHServer[]): Connection {
     close() {
       open = false;
       stopKeepAlive();
-      closeAll(clients);
+      closeAll(hops);
     },
   };
 }

@@ -62,12 +62,13 @@ function readKnownKey(text: string): Buffer | null {
   return key && key.length > 4 + key.readUInt32BE(0) ? key : null;
 }
 
-function describe({ host, port, way }: SSHAddress, key: Buffer): HostKey {
+function describe({ host, port, way, name }: SSHAddress, key: Buffer): HostKey {
   const algorithm = keyType(key);
   return {
     host,
     port,
     ...(way && { way }),
+    ...(name && { name }),
     algorithm,
     publicKey: `${algorithm} ${key.toString('base64')}`,
     fingerprintSHA256: fingerprintSHA256(key),

@@ -1,6 +1,6 @@
 import type { Duplex } from 'node:stream';
+import { namedFailure } from '#contract/failure.ts';
 import { joinAddress } from '#contract/server-address.ts';
-import { plainFailure } from './connect-failure.ts';
 import type { Destination } from './reach.ts';
 import { readAnswer } from './read-answer.ts';
 
@@ -22,10 +22,9 @@ export async function connectThroughHTTPProxy(
     return end < 0 ? undefined : end + 4;
   });
   const status = /^HTTP\/1\.\d (\d{3})/.exec(answer.toString('latin1'))?.[1];
+  if (!status) throw namedFailure('proxy_unusable');
   if (status === '407' || status === '401')
-    throw plainFailure('The HTTP proxy refused the user name or password.');
-  if (!status?.startsWith('2')) {
-    const answered = status ? `HTTP ${status}` : 'no HTTP answer';
-    throw plainFailure(`The HTTP proxy did not connect: ${answered}.`, { theirWords: address });
-  }
+    throw namedFailure(login.username ? 'proxy_login_refused' : 'proxy_login_required');
+  if (!status.startsWith('2'))
+    throw namedFailure('hop_leads_nowhere', { theirWords: `${address}: HTTP ${status}` });
 }

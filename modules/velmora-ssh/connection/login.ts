@@ -1,20 +1,22 @@
 import type { AnyAuthMethod, AuthenticationType, Prompt } from 'ssh2';
+import { namedFailure } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 import type { AskingServer } from '#contract/ssh/session.ts';
 import { withoutSequences as plain } from '#modules/velmora-ssh/without-sequences.ts';
 import { type AnswerSource, answerQuestions, storedPassword } from './answer-questions.ts';
 import type { Attempt } from './attempt.ts';
-import { loginFailure, plainFailure } from './connect-failure.ts';
+import { loginFailure, plainFailure, refusedKey } from './connect-failure.ts';
 import type { Deadline } from './deadline.ts';
 import type { KeyFailure, KeyProblem } from './key-failure.ts';
 import { unlockPrivateKey } from './unlock-private-key.ts';
 
-export const askingServer = ({ hostId, username, host, port }: SSHServer): AskingServer => ({
+export const askingServer = ({ hostId, username, host, port, name }: SSHServer): AskingServer => ({
   hostId,
   username,
   host,
   port,
+  ...(name && { name }),
 });
 
 /**
@@ -37,6 +39,8 @@ export function createLogin(
   let dialogues = 0;
   /** Until he is asked again. */
   let hasRefusedUser = false;
+  /** The server has refused it, and goes on with questions. */
+  const hasRefusedKey = () => tried.has('publickey');
   /** What he answered last. A server that asks the same once more in one dialogue has refused it. */
   let answered: string | null = null;
   let steps = 0;
@@ -46,9 +50,8 @@ export function createLogin(
     try {
       return await unlockPrivateKey(privateKey, server.passphrase);
     } catch (error) {
-      const { problem, message } = error as KeyFailure;
-      const code = passphraseCodes[problem];
-      throw code ? loginFailure(server, code) : plainFailure(message);
+      const code = passphraseCodes[(error as KeyFailure).problem];
+      throw code ? loginFailure(server, code) : error;
     }
   }
 
@@ -66,6 +69,7 @@ export function createLogin(
       questions: prompts.map(({ prompt }) => plain(prompt)),
       echos: prompts.map(({ echo }) => echo === true),
       afterRefusal: hasRefusedUser || words === answered,
+      ...(hasRefusedKey() && { refusedKey: refusedKey(server) }),
     };
     isAsked = true;
     const { answers, sources } = await answerQuestions(request, server, answeredBy, attempt, deadline);
@@ -82,7 +86,7 @@ export function createLogin(
     if (answeredBy.has('user') || answeredBy.has('code')) {
       return loginFailure(server, 'ssh_keyboard_interactive_failed');
     }
-    return loginFailure(server, 'ssh_auth_failed');
+    return loginFailure(server, hasRefusedKey() ? 'ssh_key_refused' : 'ssh_auth_failed');
   }
 
   return async function next(accepted: AuthenticationType[] | null, partly: boolean): Promise<AnyAuthMethod> {
@@ -100,7 +104,7 @@ export function createLogin(
     }
     // Asking for a password would never end.
     if (server.authMethod === 'password' && accepted.includes('publickey') && !accepted.some(takesAnswers)) {
-      throw plainFailure('The server accepts no password, only keys.', { code: 'ssh_key_required' });
+      throw namedFailure('ssh_key_required');
     }
     const open = (type: AuthenticationType) => accepted.includes(type) && !tried.has(type);
 
@@ -113,7 +117,7 @@ export function createLogin(
       throw loginFailure(server, 'ssh_password_required');
     }
     // Without a user, questions would only hide that the key was refused.
-    if (tried.has('publickey') && !attempt.ask) throw refused();
+    if (hasRefusedKey() && !attempt.ask) throw refused();
     const mayAnswerAgain = !dialogues || (answeredBy.has('user') && dialogues < 3);
     if (accepted.includes('keyboard-interactive') && mayAnswerAgain) {
       hasRefusedUser = answeredBy.has('user');

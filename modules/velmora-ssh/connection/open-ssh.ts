@@ -1,4 +1,5 @@
 import ssh2, { type Algorithms, type AnyAuthMethod, type AuthenticationType, type Client } from 'ssh2';
+import { namedFailure } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import { withoutSequences } from '#modules/velmora-ssh/without-sequences.ts';
 import type { Attempt } from './attempt.ts';
@@ -6,7 +7,7 @@ import { plainFailure } from './connect-failure.ts';
 import { type Deadline, startDeadline } from './deadline.ts';
 import { createHostKeyCheck, hostKeyAlgorithms } from './host-key.ts';
 import { askingServer, createLogin } from './login.ts';
-import { reach } from './reach.ts';
+import { type Hop, reach } from './reach.ts';
 import {
   exchangeQuickly,
   guardChannels,
@@ -29,7 +30,7 @@ const mostBanners = 50;
 const longestBanner = 16_384;
 
 /** Reaches a server, checks its key and logs in. */
-export async function openSSH(server: SSHServer, hop: Client | null, attempt: Attempt): Promise<Client> {
+export async function openSSH(server: SSHServer, hop: Hop | null, attempt: Attempt): Promise<Client> {
   const deadline = startDeadline(server, server.timeoutSec);
   const signal = AbortSignal.any([attempt.signal, deadline.signal]);
   try {
@@ -80,9 +81,7 @@ function logIn(
       prepareKeys(client);
       attempt.log(`encrypted with ${kex}, ${cs.cipher}`);
     })
-    .on('change password', () =>
-      fail(plainFailure('The password has expired. Change it on the server first.')),
-    );
+    .on('change password', () => fail(namedFailure('password_expired')));
 
   const checkHostKey = createHostKeyCheck(server);
   // Whoever still has a question before him can't answer it any more.

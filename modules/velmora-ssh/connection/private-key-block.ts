@@ -10,7 +10,7 @@ const longestKey = 16_384;
 export function privateKeyBlock(text: string): string {
   // UTF-16 that was read as UTF-8 has a zero beside each letter.
   const block = findBlock(text.replaceAll('\0', '').replace(/\\[rn]/g, '\n'));
-  if (block.length > longestKey) throw new KeyFailure('keyUnsupported', 'its length');
+  if (block.length > longestKey) throw new KeyFailure('key_too_long');
   return block;
 }
 

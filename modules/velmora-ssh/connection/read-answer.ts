@@ -1,5 +1,5 @@
 import type { Duplex } from 'node:stream';
-import { plainFailure } from './connect-failure.ts';
+import { namedFailure } from '#contract/failure.ts';
 
 /**
  * Reads one answer of a proxy. `measure` says how long the answer is, or nothing while that can't be told yet.
@@ -25,7 +25,7 @@ export function readAnswer(
   };
   const fail = () => {
     settle();
-    reject(plainFailure('The proxy closed the connection or gave no usable answer.'));
+    reject(namedFailure('proxy_unusable'));
   };
   const settle = () => {
     stream.off('data', read).off('end', fail).off('close', fail).off('error', fail);

@@ -30,7 +30,7 @@ function readPKCS8(pem: string, passphrase: string | null): KeyObject {
 function readOther(pem: string, passphrase: string | null): KeyObject {
   const key = ssh2.utils.parseKey(pem, passphrase || undefined);
   if (key instanceof Error) throw explain(key.message, pem);
-  if (!key.isPrivateKey()) throw new KeyFailure('keyUnreadable', 'this is a public key');
+  if (!key.isPrivateKey()) throw new KeyFailure('key_is_public');
   return createPrivateKey(key.getPrivatePEM());
 }
 
@@ -38,7 +38,7 @@ function explain(message: string, pem: string): KeyFailure {
   if (/no passphrase given/.test(message)) return new KeyFailure('keyPassphraseRequired');
   // ssh2 can't read the cipher that `ssh-keygen -Z` rarely writes.
   if (/initialization vector/i.test(message)) {
-    return new KeyFailure('keyUnsupported', 'its encryption; "ssh-keygen -p" saves it with the usual one');
+    return new KeyFailure('key_encryption_unknown');
   }
   if (/bad passphrase|bad decrypt|wrong final block|unable to authenticate/i.test(message)) {
     return new KeyFailure('keyPassphraseWrong');
@@ -47,7 +47,7 @@ function explain(message: string, pem: string): KeyFailure {
     return new KeyFailure('keyUnsupported');
   }
   if (/^PuTTY-User-Key-File-(?!2: ssh-rsa)/.test(pem)) {
-    return new KeyFailure('keyUnsupported', 'its PuTTY format; export it as an OpenSSH key');
+    return new KeyFailure('key_of_putty');
   }
   return new KeyFailure('keyUnreadable');
 }
@@ -73,8 +73,7 @@ const longestSignature = 600;
 function requireQuickSignature(key: KeyObject): void {
   const before = process.threadCpuUsage();
   sign('sha256', Buffer.alloc(32), key);
-  if (process.threadCpuUsage(before).user > longestSignature * 1000)
-    throw new KeyFailure('keyUnsupported', 'its length');
+  if (process.threadCpuUsage(before).user > longestSignature * 1000) throw new KeyFailure('key_too_long');
 }
 
 /** Ed25519 has no older PEM form, so this builds OpenSSH's own (PROTOCOL.key in its sources). */

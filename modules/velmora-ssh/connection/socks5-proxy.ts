@@ -1,7 +1,7 @@
 import { isIP } from 'node:net';
 import type { Duplex } from 'node:stream';
+import { createFailure, namedFailure } from '#contract/failure.ts';
 import { withoutBrackets } from '#contract/server-address.ts';
-import { plainFailure } from './connect-failure.ts';
 import type { Destination } from './reach.ts';
 import { readAnswer } from './read-answer.ts';
 
@@ -17,13 +17,14 @@ export async function connectThroughSOCKS5(
 ): Promise<void> {
   const methods = login.username ? [method.none, method.password] : [method.none];
   stream.write(Buffer.from([version, methods.length, ...methods]));
-  const [, chosen] = await readAnswer(stream, () => 2);
+  const [spoken, chosen] = await readAnswer(stream, () => 2);
+  if (spoken !== version) throw namedFailure('proxy_unusable');
   if (chosen === method.password && login.username) {
     stream.write(Buffer.concat([Buffer.from([1]), short(login.username), short(login.password)]));
     const [, refused] = await readAnswer(stream, () => 2);
-    if (refused) throw plainFailure('The SOCKS5 proxy refused the user name or password.');
+    if (refused) throw namedFailure('proxy_login_refused');
   } else if (chosen !== method.none) {
-    throw plainFailure('The SOCKS5 proxy wants a user name and password.');
+    throw namedFailure('proxy_login_required');
   }
 
   const connect = 1;
@@ -36,11 +37,9 @@ export async function connectThroughSOCKS5(
   });
   const status = answer[1] as number;
   const address = `${host}:${port}`;
-  if (status === 5) throw plainFailure(`connect ECONNREFUSED ${address}`, { code: 'ECONNREFUSED' });
-  if (status) {
-    const reason = reasons[status] ?? status;
-    throw plainFailure(`The SOCKS5 proxy did not connect: ${reason}.`, { theirWords: address });
-  }
+  if (status === 5) throw createFailure(`connect ECONNREFUSED ${address}`, { code: 'ECONNREFUSED' });
+  if (status)
+    throw namedFailure('hop_leads_nowhere', { theirWords: `${address}: ${reasons[status] ?? status}` });
 }
 
 const reasons: Record<number, string> = {
@@ -71,7 +70,6 @@ function ipv6(address: string): Buffer {
 
 function short(text: string): Buffer {
   const bytes = Buffer.from(text);
-  if (bytes.length > 255)
-    throw plainFailure('The SOCKS5 proxy takes names and passwords of at most 255 bytes.');
+  if (bytes.length > 255) throw namedFailure('proxy_login_too_long');
   return Buffer.concat([Buffer.from([bytes.length]), bytes]);
 }

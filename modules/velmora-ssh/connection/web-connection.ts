@@ -1,13 +1,14 @@
 import type { Agent } from 'node:http';
 import type { NetConnectOpts } from 'node:net';
 import type { Duplex } from 'node:stream';
-import { createFailure } from '#contract/failure.ts';
+import { namedFailure } from '#contract/failure.ts';
 import type { ProxyType } from '#contract/ssh/connection.ts';
 import type { SyncProxy } from '#contract/ssh/sync-config.ts';
-import { unlessAborted } from './deadline.ts';
+import { asRejection, ConnectFailure, hopFailure } from './connect-failure.ts';
+import { startDeadline } from './deadline.ts';
 import { encrypt } from './encrypt.ts';
 import { connectThroughHTTPProxy } from './http-proxy.ts';
-import { type Destination, reach } from './reach.ts';
+import { type Destination, leadOn, proxyPlace, reach } from './reach.ts';
 
 export interface WebProxy extends Destination {
   type: ProxyType | 'https';
@@ -31,11 +32,8 @@ export function readWebProxy({
   if (!proxyEnabled) return null;
   const url = URL.parse(proxyUrl.trim());
   const kind = url && types[url.protocol];
-  if (!kind || !url.hostname)
-    throw new Error('The proxy URL must begin with http://, https:// or socks5://.');
-  if (url.username || url.password) {
-    throw new Error('The proxy URL holds a login. Enter the user name and password in their own fields.');
-  }
+  if (!kind || !url.hostname) throw namedFailure('proxy_address_invalid');
+  if (url.username || url.password) throw namedFailure('address_with_login');
   // Of an address with the scheme's usual port, the parser drops the port.
   return {
     type: kind.type,
@@ -46,7 +44,7 @@ export function readWebProxy({
   };
 }
 
-const patienceMs = 20_000;
+const patienceSec = 20;
 
 /** Node's own way through a proxy reads its answer without an end, and its own encryption can hold up the host. */
 export function leadThrough(agent: Agent, proxy: WebProxy | null, isSecure: boolean): void {
@@ -64,14 +62,16 @@ export async function openWebConnection(
   isSecure: boolean,
   proxy: WebProxy | null = null,
 ): Promise<Duplex> {
-  const signal = AbortSignal.timeout(patienceMs);
+  const deadline = startDeadline(server, patienceSec);
+  const { signal } = deadline;
   try {
     const stream = await (proxy ? reachThroughProxy(server, proxy, signal) : reach(server, null, signal));
     // A proxy's answer leaves the stream paused, which Node's HTTP client doesn't expect.
     return isSecure ? await encrypt(server.host, stream, signal) : stream.resume();
   } catch (error) {
-    if (error !== signal.reason) throw error;
-    throw createFailure('The server does not answer (ETIMEDOUT).', { code: 'ETIMEDOUT' });
+    throw error instanceof ConnectFailure ? asRejection(error) : error;
+  } finally {
+    deadline.stop();
   }
 }
 
@@ -83,12 +83,11 @@ async function reachThroughProxy(server: Destination, proxy: WebProxy, signal: A
     const login = { proxyUsername: username, proxyPassword: password };
     return reach({ ...server, ...way, ...login }, null, signal);
   }
-  const socket = await encrypt(host, await reach({ host, port }, null, signal), signal);
-  try {
-    await unlessAborted(signal, connectThroughHTTPProxy(socket, server, { username, password }));
-    return socket;
-  } catch (error) {
-    socket.destroy();
-    throw error;
-  }
+  const reached = { ...proxy, place: proxyPlace(host, port) };
+  const socket = await reach({ host, port }, null, signal)
+    .then((stream) => encrypt(host, stream, signal))
+    .catch((error) => {
+      throw hopFailure(error, reached);
+    });
+  return leadOn(socket, connectThroughHTTPProxy, server, reached, signal);
 }

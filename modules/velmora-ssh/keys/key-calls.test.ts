@@ -85,7 +85,7 @@ const parameters = '-----BEGIN EC PARAMETERS-----\nBggqhkjOPQMBBw==\n-----END EC
 
 test.each(['2: ssh-ed25519', '3: ssh-rsa'])("PuTTY's format %s is refused with a way on", async (format) => {
   const text = `PuTTY-User-Key-File-${format}\nEncryption: none\nComment: web\n`;
-  await expect(calls.privateKeyTypeForSave(text, '')).rejects.toThrow('export it as an OpenSSH key');
+  await expect(calls.privateKeyTypeForSave(text, '')).rejects.toThrow('key of putty');
 });
 
 const der = (tag: number, ...parts: Buffer[]) => {
@@ -110,7 +110,7 @@ test.each([
   ],
   [
     'whose parts make each signature slow',
-    'its length',
+    'key too long',
     pem(
       'RSA PRIVATE KEY',
       der(
@@ -123,7 +123,7 @@ test.each([
       ),
     ),
   ],
-  ['of any length', 'its length', `-----BEGIN RSA PRIVATE KEY-----\n${'a:b\n'.repeat(200_000)}`],
+  ['of any length', 'key too long', `-----BEGIN RSA PRIVATE KEY-----\n${'a:b\n'.repeat(200_000)}`],
 ])('a key %s is refused, and holds up nobody', async (_, reason, text) => {
   let turns = 0;
   const timer = setInterval(() => turns++, 5);

@@ -10,7 +10,6 @@ import type {
 import { connectError, lossBy } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
-import { allowsNoForwarding } from '#modules/velmora-ssh/connection/reach.ts';
 import { type Listener, openListener } from './open-listener.ts';
 
 /** One forward, from its start to its end. */
@@ -144,5 +143,5 @@ export function createForward(
 function problemOf(failure: unknown): string {
   const { code, message } = connectError(failure);
   if (code === 'ECONNREFUSED') return 'refused';
-  return message === allowsNoForwarding ? 'prohibited' : (lossBy(failure).details?.message ?? message);
+  return code === 'forwarding_refused' ? 'prohibited' : (lossBy(failure).details?.message ?? message);
 }

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net';
-import { failureWords } from '#contract/failure.ts';
+import { failureWords, namedFailure } from '#contract/failure.ts';
 import { withoutBrackets } from '#contract/server-address.ts';
 import { isBoundByOtherUser, isShared } from '#modules/velmora-ssh/connection-owner.ts';
 import type { Listener } from './open-listener.ts';
@@ -57,7 +57,7 @@ async function openDoor(host: string, port: number): Promise<Server> {
   } catch (error) {
     // The system's words make one think of files.
     if ((error as NodeJS.ErrnoException).code !== 'EACCES') throw error;
-    throw new Error(`Port ${port} is reserved for the administrator. Choose one from 1024 on.`);
+    throw namedFailure('port_reserved');
   }
   // Too many open files, say: this connection fails, the next one may not.
   door.on('error', () => {});

@@ -1,7 +1,7 @@
 import type { Duplex } from 'node:stream';
 import type { Client, TcpConnectionDetails } from 'ssh2';
-import { createFailure, failureWords } from '#contract/failure.ts';
-import { allowsNoForwarding } from '#modules/velmora-ssh/connection/reach.ts';
+import { namedFailure } from '#contract/failure.ts';
+import { joinAddress } from '#contract/server-address.ts';
 import type { Listener } from './open-listener.ts';
 
 type Serve = (accept: () => Duplex, reject: () => void) => void;
@@ -62,11 +62,9 @@ const forwardIn = (client: Client, host: string, port: number): Promise<number> 
 /** Servers give no reason: whether any other port is free tells more. */
 async function explain(client: Client, host: string, port: number): Promise<Error> {
   const other = await forwardIn(client, host, 0).catch(() => null);
-  if (other === null) return new Error(allowsNoForwarding);
+  if (other === null) return namedFailure('forwarding_refused');
   client.unforwardIn(host, other, () => {});
-  if (port < 1024) {
-    return new Error(`The server refuses port ${port}: it is in use, or reserved for the administrator.`);
-  }
-  const message = `${failureWords.portInUse} on the server: ${host}:${port}`;
-  return createFailure(message, { code: 'EADDRINUSE' });
+  return namedFailure(port < 1024 ? 'port_refused_there' : 'port_in_use_there', {
+    theirWords: joinAddress(host, port),
+  });
 }

@@ -43,7 +43,7 @@ export function openListener(connection: Connection, options: ListenerOptions): 
   const pace = createPace(mostUnderWay);
   const openWay = async (to: Destination, from: Client | null) => {
     try {
-      const way = await reach(to, from, signal);
+      const way = await reach(to, from && { client: from }, signal);
       answered(null);
       return way;
     } catch (error) {

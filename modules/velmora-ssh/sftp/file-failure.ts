@@ -77,5 +77,5 @@ async function findCause(sftp: SFTPClient, path: string, isNew: boolean): Promis
 export function localFailure(error: unknown): unknown {
   const { code, message, path } = error as NodeJS.ErrnoException;
   if (!code || !path) return error;
-  return createFailure(message.split(',')[0] ?? '', { code, theirWords: path });
+  return createFailure(message.split(',')[0] ?? '', { code: code as `E${string}`, theirWords: path });
 }

@@ -1,3 +1,4 @@
+import { namedFailure } from '#contract/failure.ts';
 /** A number is sent in 4 bytes, a bigint in 8, and bytes behind their length. */
 export type Field = number | bigint | Buffer;
 
@@ -65,7 +66,7 @@ export function createPacketReader(take: (packet: Buffer) => void): (piece: Buff
       const size = isLength ? whole.readUInt32BE() : 4;
       // A greeting that the login shell prints reads as a length beyond all sense.
       if (size < 1 || size > largestPacket) {
-        throw new Error('The server sends other text in place of files. Does its shell print a greeting?');
+        throw namedFailure('shell_greets_files');
       }
       part = Buffer.allocUnsafe(size);
       filled = 0;

@@ -289,8 +289,8 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
   );
 
   test.each([
-    ['no such program', 'exit 127', 'gives no access to files'],
-    ['a talkative shell', 'echo Welcome to this server; cat', 'print a greeting'],
+    ['no such program', 'exit 127', 'no sftp'],
+    ['a talkative shell', 'echo Welcome to this server; cat', 'shell greets files'],
   ])('are out of reach behind %s', async (_, command, words) => {
     const id = await open(await lab.start('sshd'), loginWith(command));
     for (let attempt = 0; attempt < 12; attempt++) await expect(list(id, '~')).rejects.toThrow(words);

@@ -1,4 +1,4 @@
-import { failureWords } from '#contract/failure.ts';
+import { failureWords, namedFailure } from '#contract/failure.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { openWithWindow, terminate } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
 import { createPacketReader, encodePacket, type Field, type Fields, readFields } from './packet.ts';
@@ -33,7 +33,6 @@ export const permissionDenied = 3;
 
 /** The library's own 2 MB would slow every download over a long round trip. Open requests bound the memory. */
 const window = 32 * 1024 * 1024;
-const noSFTP = 'The server gives no access to files (SFTP).';
 const request = { init: 1, close: 4, write: 6 } as const;
 const answer = { version: 2, status: 101, handle: 102 } as const;
 
@@ -121,13 +120,13 @@ export async function openSFTPChannel(connection: Connection, waits = true): Pro
   });
   channel.stderr.resume();
   // A server that lacks the program for it ends the channel at once.
-  let reason = noSFTP;
-  channel.on('error', fail).on('close', () => fail(new Error(reason)));
+  let reason = namedFailure('no_sftp');
+  channel.on('error', fail).on('close', () => fail(reason));
 
   channel.write(encodePacket(request.init, [3]));
   const extensions = readExtensions(await version.promise);
   isGreeted = true;
-  reason = failureWords.connectionClosed;
+  reason = new Error(failureWords.connectionClosed);
 
   const send = (type: number, fields: Field[], longestSilence: number): Promise<Fields> => {
     if (!open) return Promise.reject(new Error(failureWords.connectionClosed));
@@ -176,4 +175,4 @@ function readExtensions(greeting: Fields): Set<string> {
 }
 
 /** A refused channel keeps its error, from which the connection learns how many the server allows. */
-const explainRefusal = (error: Error) => (/subsystem/.test(error.message) ? new Error(noSFTP) : error);
+const explainRefusal = (error: Error) => (/subsystem/.test(error.message) ? namedFailure('no_sftp') : error);

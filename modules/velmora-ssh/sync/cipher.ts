@@ -12,7 +12,7 @@ import {
 import { setImmediate as letOthersWork } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { deflate, inflate, type ZlibOptions } from 'node:zlib';
-import { failureWords } from '#contract/failure.ts';
+import { failureWords, namedFailure } from '#contract/failure.ts';
 
 export interface SyncCipher {
   encrypt(password: string, text: string): Promise<string>;
@@ -94,7 +94,7 @@ export function createSyncCipher(): SyncCipher {
 
     async decrypt(password, encrypted) {
       if (/^velmora\d+:/.test(encrypted) && !encrypted.startsWith(prefix)) {
-        throw new Error('A newer version of Velmora has written this data.');
+        throw namedFailure('newer_version');
       }
       const packed = encrypted.slice(prefix.length);
       const all = Buffer.from(packed, 'base64');

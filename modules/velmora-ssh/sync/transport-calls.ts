@@ -1,5 +1,5 @@
 import { setImmediate as letOthersWork, setTimeout as sleep } from 'node:timers/promises';
-import { failureWords } from '#contract/failure.ts';
+import { failureWords, namedFailure } from '#contract/failure.ts';
 import { recordAsJSON } from '#contract/long-json.ts';
 import type { SyncTransportCalls } from '#contract/ssh/sync.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
@@ -75,7 +75,7 @@ async function readWhole(place: Place, mark?: string | null) {
 /** No device would read a longer one. */
 function contentOf(envelope: SyncEnvelope): Buffer {
   const content = Buffer.from(recordAsJSON(envelope, 'data'));
-  if (content.length > largestFile) throw new Error('The library is too large to be synced.');
+  if (content.length > largestFile) throw namedFailure('library_too_large');
   return content;
 }
 

@@ -1,4 +1,4 @@
-import { failureWords } from '#contract/failure.ts';
+import { failureWords, namedFailure } from '#contract/failure.ts';
 import { type TmuxCalls, type TmuxEvents, tmuxSessionName } from '#contract/ssh/tmux.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import { commandFailure, runScript } from '#modules/velmora-ssh/run-script.ts';
@@ -32,7 +32,7 @@ export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEv
     );
     if (answer.exitCode === 127) throw new Error(failureWords.tmuxMissing);
     // tmux would name the socket of its server as a missing file.
-    if (sessionGone.test(answer.stderr)) throw new Error('This tmux session has ended.');
+    if (sessionGone.test(answer.stderr)) throw namedFailure('tmux_session_ended');
     if (answer.exitCode !== 0) throw commandFailure(answer.stderr);
     return answer.stdout.trim();
   }

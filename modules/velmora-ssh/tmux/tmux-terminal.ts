@@ -1,4 +1,4 @@
-import { createFailure } from '#contract/failure.ts';
+import { namedFailure } from '#contract/failure.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
@@ -70,7 +70,7 @@ async function untilDrawn(line: TerminalLine, ended: Promise<void>): Promise<Ter
   });
   ended.then(() => reject(commandFailure(text())));
   const timer = setTimeout(
-    () => reject(createFailure('tmux does not answer.', { theirWords: text().slice(-1000) })),
+    () => reject(namedFailure('tmux_silent', { theirWords: text().slice(-1000) })),
     15_000,
   );
   await promise.finally(() => clearTimeout(timer));

@@ -218,7 +218,7 @@ describe.skipIf(!labWorksHere)('tmux', () => {
       () => engine.renameTmuxSession(id, former, 'other'),
       () => engine.killTmuxSession(id, former),
     ]) {
-      await expect(act()).rejects.toThrow('This tmux session has ended.');
+      await expect(act()).rejects.toThrow('tmux session ended');
     }
     await engine.renameTmuxSession(id, session, 'plain');
     expect(await idOf(id, 'plain')).toBe(session);

@@ -1,5 +1,5 @@
 import type { AIGlobalHost, HostLogin } from '#contract/ssh/agent.ts';
-import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
+import type { HostKeyErrorCode, LoginErrorCode } from '#contract/ssh/login-errors.ts';
 import { ToolFailure } from '#modules/velmora-ssh/agent/tools/tool.ts';
 import { openThroughBastion } from '#modules/velmora-ssh/bastion/bastion-session.ts';
 import type { Attempt } from '#modules/velmora-ssh/connection/attempt.ts';
@@ -68,10 +68,11 @@ const untrusted = 'The user has not trusted it. Ask him before you try again.';
 const unsaved =
   'Ask the user to save the login with this host, or to open its terminal and go on with the assistant there.';
 
-const userWords: Partial<Record<LoginErrorCode | 'ssh_host_key_unknown' | 'ssh_host_key_changed', string>> = {
+const userWords: Partial<Record<LoginErrorCode | HostKeyErrorCode, string>> = {
   ssh_host_key_unknown: untrusted,
   ssh_host_key_changed: 'Somebody may be posing as this host. Ask the user to look into it in the terminal.',
   ssh_auth_failed: correct,
+  ssh_key_refused: correct,
   ssh_keyboard_interactive_failed: correct,
   ssh_username_required: unsaved,
   ssh_password_required: unsaved,

@@ -1,4 +1,5 @@
 import { Worker } from 'node:worker_threads';
+import { failureWords } from '#contract/failure.ts';
 import type { RemoteFolder } from './folder-place.ts';
 
 type Operation = Exclude<keyof RemoteFolder, 'close'>;
@@ -43,8 +44,7 @@ export function openFolderBeside(file: URL, config: object): RemoteFolder {
   function end(): void {
     worker?.terminate();
     worker = null;
-    for (const { reject } of waiting.values())
-      reject(new Error('The connection to the sync folder broke off.'));
+    for (const { reject } of waiting.values()) reject(new Error(failureWords.connectionClosed));
     waiting.clear();
   }
 

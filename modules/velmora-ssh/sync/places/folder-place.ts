@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { namedFailure } from '#contract/failure.ts';
 import { type CloudFile, dataFile, digestOf, type Place, versionConflict } from './place.ts';
 
 /** What FTP and SFTP have in common. Names are paths below the sync folder. */
@@ -61,7 +62,7 @@ export function createFolderPlace(folder: RemoteFolder): Place {
       // "Not found" and "not allowed" look the same, so only lists prove that there is nothing.
       const names = await folder.list();
       if (!names.includes(dataFile) && !names.includes(oldFile)) missing++;
-      else if (++unreadable === 5) throw new Error('The synced file is there but can not be read.');
+      else if (++unreadable === 5) throw namedFailure('sync_file_unreadable');
       if (missing === 3) return null;
       await sleep(50);
     }
@@ -92,7 +93,7 @@ export function createFolderPlace(folder: RemoteFolder): Place {
         if (((await readData())?.mark ?? null) !== expectedMark) throw versionConflict();
       }
     }
-    throw new Error('The sync folder takes no new folders.');
+    throw namedFailure('sync_folder_closed');
   }
 
   async function putInPlace(draft: string, file: string): Promise<void> {
@@ -133,7 +134,7 @@ export function createFolderPlace(folder: RemoteFolder): Place {
         const { names, until } = await takeTurn(expectedMark, content.length);
         turn = names;
         if (((await readData())?.mark ?? null) !== expectedMark) throw versionConflict();
-        if (performance.now() > until) throw new Error('The server is too slow to replace the file safely.');
+        if (performance.now() > until) throw namedFailure('sync_place_slow');
         await putInPlace(own, dataFile);
       } catch (error) {
         await folder.remove(own).catch(() => {});

@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
 import { Readable, Writable } from 'node:stream';
 import { Client, FTPError } from 'basic-ftp';
-import { failureWords } from '#contract/failure.ts';
+import { createFailure, namedFailure } from '#contract/failure.ts';
 import type { FTPSync } from '#contract/ssh/sync-config.ts';
 import { collectPieces } from '#modules/velmora-ssh/collect-pieces.ts';
 import type { RemoteFolder } from './folder-place.ts';
@@ -54,7 +54,7 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
   }
 
   async function must(action: (client: Client) => Promise<unknown>): Promise<void> {
-    if (!(await attempt(action))) throw new Error('The FTP server refused to change the sync folder.');
+    if (!(await attempt(action))) throw namedFailure('sync_folder_closed');
   }
 
   async function list(isRepeated = false): Promise<string[]> {
@@ -68,7 +68,7 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
       if (!isRepeated) return list(true); // another device may have made it just now
       break;
     }
-    throw new Error('The FTP server does not open the sync folder.');
+    throw namedFailure('sync_folder_closed');
   }
 
   return {
@@ -76,7 +76,7 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
     async read(name) {
       const pieces = collectPieces(largestFile);
       const sink = new Writable({
-        write: (piece, _, done) => done(pieces.add(piece) ? null : new Error('The synced file is too long.')),
+        write: (piece, _, done) => done(pieces.add(piece) ? null : namedFailure('sync_file_too_large')),
       });
       return (await attempt((client) => client.downloadTo(sink, path(name)))) ? pieces.join() : null;
     },
@@ -91,7 +91,7 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
       await must(async (client) => {
         size = await client.size(path(name));
       });
-      if (size !== content.length) throw new Error('The FTP server has not received the whole file.');
+      if (size !== content.length) throw namedFailure('upload_incomplete');
     },
     makeFolder: (name) => attempt((client) => client.send(`MKD ${path(name)}`)),
     replace: (from, to) => attempt((client) => client.rename(path(from), path(to))),
@@ -118,7 +118,7 @@ export function openFTPFolder({ host, port, username, password, dir }: FTPSync):
 /** Servers quote names and paths in their answers. */
 function explained(error: unknown): unknown {
   if (!(error instanceof FTPError)) return error;
-  if (error.code === loginRefused) return new Error('The FTP server refused the user name or password.');
-  const reason = full.includes(error.code) ? `: ${failureWords.diskFull}` : '';
-  return new Error(`The FTP server answered with code ${error.code}${reason}.`);
+  if (error.code === loginRefused) return namedFailure('login_refused');
+  if (full.includes(error.code)) return namedFailure('sync_place_full');
+  return createFailure(`FTP ${error.code}`, { code: 'ftp_status', values: { reply: error.code } });
 }

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createFailure, namedFailure } from '#contract/failure.ts';
 import type { GitSync } from '#contract/ssh/sync-config.ts';
 import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { type GitObject, objectName, PackTooLarge, writePack } from './git-pack.ts';
@@ -44,7 +45,7 @@ interface Way {
 
 /** Speaks git's own protocol over HTTP: needs neither the git program nor a working copy. */
 export function createGitPlace(settings: GitSync, client: WebClient): Place {
-  const address = textOf(readWebAddress(settings.remoteUrl, 'The Git remote URL'));
+  const address = textOf(readWebAddress(settings.remoteUrl));
   const branch = settings.branch.trim();
   const login = `${settings.username.trim()}:${settings.password}`;
   const authorization = `Basic ${Buffer.from(login).toString('base64')}`;
@@ -63,20 +64,20 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
       body,
       { largestAnswer: body ? longestPack : longestList },
     );
-    if (answer.status !== 200) throw refusal('The git server', answer.status);
+    if (answer.status !== 200) throw refusal(answer.status);
     return answer.body;
   }
 
   async function findTip(): Promise<Tip> {
     const lines = await readLines(await send('git-upload-pack'), String);
     if (!lines[0]?.startsWith('# service=git-upload-pack')) {
-      throw new Error('This is not the address of a git repository.');
+      throw namedFailure('git_repository_missing');
     }
     const offers = lines[1]?.split('\0')[1]?.trim().split(' ') ?? [];
     const head = offers.find((offer) => offer.startsWith('symref=HEAD:'))?.slice(12);
     const ref = branch ? `refs/heads/${branch}` : head;
     const found = lines.find((text) => ref && text.startsWith(ref, 41) && isEnd(text[41 + ref.length]));
-    if (!ref || !found) throw new Error('The git repository has no such branch, or no commit yet.');
+    if (!ref || !found) throw namedFailure('git_branch_missing');
     const canPick = offers.includes('filter') && offers.includes('allow-reachable-sha1-in-want');
     return { ref, commit: found.slice(0, 40), canPick };
   }
@@ -86,7 +87,7 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
     const order = [wish, 'deepen 1\n', ...options, null, 'done\n'];
     const parts = await readLines(await send('git-upload-pack', Buffer.concat(order.map(line))), asTheyAre);
     if (parts.some((part) => part[0] === 3 || part.toString('latin1', 0, 4) === 'ERR ')) {
-      throw new Error('The git server could not send the newest commit.');
+      throw incomplete('The git server could not send the newest commit.');
     }
     return unpack(Buffer.concat(parts.filter((part) => part[0] === 1).map((part) => part.subarray(1))));
   }
@@ -96,7 +97,7 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
     if (known) return known;
     objects = await download(commit, ...(canPick ? ['filter blob:none\n'] : []));
     const way = await follow(commit, path);
-    if (!way) throw new Error('The git server left out a part of the newest commit.');
+    if (!way) throw incomplete('The git server left out a part of the newest commit.');
     return way;
   }
 
@@ -118,7 +119,7 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
     if (!mark) return null;
     if (mark === knownMark) return 'unchanged';
     const content = (objects.get(mark) ?? (await download(mark)).get(mark))?.content;
-    if (!content) throw new Error('The git server left out the synced file.');
+    if (!content) throw incomplete('The git server left out the synced file.');
     return { content, mark };
   }
 
@@ -141,7 +142,7 @@ export function createGitPlace(settings: GitSync, client: WebClient): Place {
         return objectName(fresh[0] as GitObject);
       }
       if ((await findTip()).commit === tip.commit || performance.now() > end)
-        throw new Error('The git server refused the upload.');
+        throw namedFailure('git_upload_refused');
       await sleep(wait * Math.random());
     }
   }
@@ -176,6 +177,8 @@ function line(text: string | null): Buffer {
   return Buffer.from((Buffer.byteLength(text) + 4).toString(16).padStart(4, '0') + text);
 }
 
+const incomplete = (message: string) => createFailure(message, { code: 'answer_incomplete' });
+
 /** What may follow the name of a branch. */
 const isEnd = (sign: string | undefined): boolean => sign === undefined || sign === '\0' || sign === '\n';
 
@@ -189,7 +192,7 @@ function* linesIn(answer: Buffer): Generator<Buffer> {
   for (let at = 0; at < answer.length; ) {
     const length = Number.parseInt(answer.toString('latin1', at, at + 4), 16);
     if (!(length >= 0) || at + length > answer.length || ++count > mostLines) {
-      throw new Error('This is not the answer of a git server, or not all of it.');
+      throw namedFailure('answer_incomplete');
     }
     if (length > 4) yield answer.subarray(at + 4, at + length);
     at += Math.max(length, 4);
@@ -204,7 +207,7 @@ async function readTree(content: Buffer): Promise<TreeEntry[]> {
 function* entriesIn(content: Buffer): Generator<Buffer> {
   for (let at = 0; at < content.length; ) {
     const end = content.indexOf(0, at);
-    if (end < 0) throw new Error('The git server sent a damaged folder.');
+    if (end < 0) throw namedFailure('answer_incomplete');
     yield content.subarray(at, end + 21);
     at = end + 21;
   }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { failureWords } from '#contract/failure.ts';
+import { failureWords, namedFailure } from '#contract/failure.ts';
 import { recordAsJSON } from '#contract/long-json.ts';
 import type { GitHubSync } from '#contract/ssh/sync-config.ts';
 import {
@@ -111,10 +111,10 @@ export function createGitHubPlace(settings: GitHubSync, client: WebClient): Plac
 }
 
 function contentsAddress(repository: string): string {
-  const url = readWebAddress(repository, 'The repository');
+  const url = readWebAddress(repository);
   const [owner, name, ...rest] = pathParts(url.pathname.replace(/\.git$/, ''));
   if (!owner || !name || rest.length > 0) {
-    throw new Error('The repository must be its web address, with owner and name.');
+    throw namedFailure('github_address_invalid');
   }
   // A company's own GitHub has the interface on the same host.
   const origin =
@@ -128,5 +128,5 @@ const nameOf = (content: Buffer): string =>
 /** GitHub says 403 for "too many requests", too. */
 function failure({ status, headers }: WebAnswer): Error {
   const isTooMany = headers['x-ratelimit-remaining'] === '0' || 'retry-after' in headers;
-  return refusal('GitHub', status === 403 && isTooMany ? 429 : status);
+  return refusal(status === 403 && isTooMany ? 429 : status);
 }

@@ -21,7 +21,7 @@ import type { WebClient } from './web-client.ts';
  * of order answers that, too.
  */
 export function createOfficialPlace(session: OfficialSyncSession, client: WebClient): Place {
-  const root = `${textOf(readWebAddress(session.baseURL, 'The address of the sync service'))}/v1/objects/`;
+  const root = `${textOf(readWebAddress(session.baseURL))}/v1/objects/`;
   const send = (method: string, name: string, headers: Record<string, string>, body?: Buffer) => {
     // The token is another one with every call.
     const authorization = `Bearer ${session.accessToken}`;
@@ -29,26 +29,25 @@ export function createOfficialPlace(session: OfficialSyncSession, client: WebCli
       largestAnswer: largestFile,
     });
   };
-  const failure = (status: number) => refusal('The sync service', status);
 
   return {
     async read(name, knownMark) {
       const answer = await send('GET', name, knownMark ? { 'if-none-match': knownMark } : {});
       if (answer.status === 304 && knownMark) return 'unchanged';
       if (answer.status === 204) return null;
-      if (answer.status !== 200) throw failure(answer.status);
+      if (answer.status !== 200) throw refusal(answer.status);
       return { content: answer.body, mark: answer.headers.etag ?? '' };
     },
     async replaceData(content, expectedMark) {
       const condition = expectedMark ? { 'if-match': expectedMark } : { 'if-none-match': '*' };
       const answer = await send('PUT', dataFile, condition as Record<string, string>, content);
       if (answer.status === 412) throw versionConflict();
-      if (answer.status !== 204) throw failure(answer.status);
+      if (answer.status !== 204) throw refusal(answer.status);
       return answer.headers.etag ?? null;
     },
     async write(name, content) {
       const answer = await send('PUT', name, {}, content);
-      if (answer.status !== 204) throw failure(answer.status);
+      if (answer.status !== 204) throw refusal(answer.status);
     },
     close: client.close,
   };

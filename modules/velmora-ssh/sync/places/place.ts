@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { type Failure, failureWords } from '#contract/failure.ts';
+import { createFailure, type Failure, failureWords, namedFailure } from '#contract/failure.ts';
 
 /** The file that holds the newest snapshot. Only it is replaced by comparing. */
 export const dataFile = 'sync.dat';
@@ -49,10 +49,10 @@ export const isDigest = (mark: string): boolean => mark.startsWith('sha256:');
 export const versionConflict = (): Failure => new Error(failureWords.syncConflict);
 
 /** Never with the service's own text: it could hold an address with a login, or words that mean something else here. */
-export function refusal(service: string, status: number): Failure {
-  const reason = status === 507 ? `: ${failureWords.diskFull}` : '';
-  return Object.assign(new Error(`${service} answered with HTTP ${status}${reason}.`), { status });
-}
+export const refusal = (status: number): Failure =>
+  status === 507
+    ? namedFailure('sync_place_full')
+    : Object.assign(createFailure(`HTTP ${status}`, { code: 'http_status', values: { status } }), { status });
 
 /** As long as the commits of others may get in the way of one. */
 export const commitPatienceMs = 120_000;

@@ -164,8 +164,8 @@ test.skipIf(!labWorksHere)(
   async () => {
     const [ftp, sftp] = [await places.open('ftp', 'hidden'), await places.open('sftp', 'hidden')];
     const attempts: [EngineSyncConfig, RegExp][] = [
-      [{ ...ftp, ftp: { ...ftp.ftp, password: 'SECRET' } }, /refused the user name or password/],
-      [{ ...ftp, ftp: { ...ftp.ftp, dir: '/root/secret' } }, /does not open the sync folder/],
+      [{ ...ftp, ftp: { ...ftp.ftp, password: 'SECRET' } }, /login refused/],
+      [{ ...ftp, ftp: { ...ftp.ftp, dir: '/root/secret' } }, /sync folder closed/],
       [{ ...ftp, ftp: { ...ftp.ftp, port: 1 } }, /ECONNREFUSED/],
       [{ ...sftp, sftp: { ...sftp.sftp, password: 'SECRET' } }, /SSH authentication failed/],
       [{ ...sftp, sftp: { ...sftp.sftp, dir: '/root/secret' } }, /permission denied/],
@@ -314,7 +314,7 @@ test('GitHub is reached through the proxy, or not at all', async () => {
         ...config,
         github: { ...config.github, proxyEnabled: true, proxyUrl, proxyUsername: 'me', ...changes },
       });
-    await expect(through({ proxyPassword: 'wrong' }).read('sync.dat')).rejects.toThrow(/proxy refused/);
+    await expect(through({ proxyPassword: 'wrong' }).read('sync.dat')).rejects.toThrow(/proxy login refused/);
     expect(connections).toBe(0);
     const place = through({ proxyPassword: 'SECRET' });
     expect(await place.read('sync.dat')).toBeNull();

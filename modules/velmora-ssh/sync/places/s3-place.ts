@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isIP } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { AwsV4Signer } from 'aws4fetch';
+import { namedFailure } from '#contract/failure.ts';
 import type { S3Sync } from '#contract/ssh/sync-config.ts';
 import {
   type CloudFile,
@@ -79,7 +80,7 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
     body?: Buffer,
     limits?: WebLimits,
   ) => send(method, `/${key(name)}`, headers, body, limits);
-  const failure = ({ status }: WebAnswer) => refusal('The storage service', status);
+  const failure = ({ status }: WebAnswer) => refusal(status);
 
   async function read(name: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null> {
     const headers = knownMark ? { 'if-none-match': knownMark } : {};
@@ -124,7 +125,7 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
         if (signs.status < 500 || ++troubles === mostTroubles) throw failure(signs);
       } else if (isAlone(signs, sign, turnMs(size))) return end;
       await sendTo('DELETE', sign);
-      if (performance.now() > patience) throw new Error('The storage service never lets this device write.');
+      if (performance.now() > patience) throw namedFailure('sync_place_slow');
       await sleep(wait * Math.random());
     }
   }
@@ -175,7 +176,7 @@ function bucketAddress({ endpoint, bucket, usePathStyle }: S3Sync, region: strin
   const name = encodeURIComponent(bucket.trim());
   const text = endpoint.trim() || `https://s3.${region}.amazonaws.com`;
   // Many services show it as a bare host name.
-  const url = readWebAddress(text.includes('://') ? text : `https://${text}`, 'The S3 endpoint');
+  const url = readWebAddress(text.includes('://') ? text : `https://${text}`);
   // Neither an address in numbers nor a plain name such as "nas" takes another name in front of it.
   const host = url.hostname.replace(/^\[|\]$/g, '');
   if (usePathStyle || isIP(host) || !host.includes('.')) return `${textOf(url)}/${name}`;

@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { createFailure } from '#contract/failure.ts';
+import { createFailure, namedFailure } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { SFTPSync } from '#contract/ssh/sync-config.ts';
 import { asRejection, ConnectFailure, type Loss } from '#modules/velmora-ssh/connection/connect-failure.ts';
@@ -93,7 +93,7 @@ export function openSFTPFolder(settings: SFTPSync, serverKeys: ServerKeys): Remo
       const write = (sftp: SFTPClient) => writeWhole(sftp, path(name), content);
       if (await ask(write, noSuchFile)) return;
       await makeFolders(posix.dirname(path(name)));
-      if (!(await ask(write, noSuchFile))) throw new Error('The SFTP server can not open the sync folder.');
+      if (!(await ask(write, noSuchFile))) throw namedFailure('sync_folder_closed');
     },
     async makeFolder(name) {
       const made = async (sftp: SFTPClient) => {
@@ -138,7 +138,7 @@ async function readWhole(file: OpenFile, largest: number): Promise<Buffer> {
       const length = part.reduce((sum, piece) => sum + piece.length, 0);
       pieces.push(...part);
       size += length;
-      if (size > largest) throw new Error('The synced file is too long.');
+      if (size > largest) throw namedFailure('sync_file_too_large');
       if (length < partLength) return Buffer.concat(pieces);
     }
   } finally {
@@ -172,9 +172,6 @@ async function logIn(settings: SFTPSync, serverKeys: ServerKeys): Promise<Connec
     return await open(settings, host, port, pinned);
   } catch (error) {
     const answer = error instanceof ConnectFailure ? error.answer : null;
-    if (answer?.code === 'ssh_host_key_changed') {
-      throw Object.assign(asRejection(error), { details: answer.details });
-    }
     if (pinned || answer?.code !== 'ssh_host_key_unknown') throw asRejection(error);
     const { publicKey } = answer.details;
     const connection = await open(settings, host, port, publicKey).catch((cause) => {

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import * as http from 'node:http';
 import * as https from 'node:https';
 import type { Failure } from '#contract/failure.ts';
+import { namedFailure } from '#contract/failure.ts';
 import { asRejection, plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { limitAnswer } from '#modules/velmora-ssh/connection/limit-answer.ts';
 import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';
@@ -91,7 +92,7 @@ export function createWebClient(proxy: WebProxy | null = null): WebClient {
       // A hotel's sign-in, say. Taken for the file, it would look like damage.
       const isPage =
         status === 200 && limits.largestAnswer && /^text\/html/i.test(answered['content-type'] ?? '');
-      if (isPage) throw plainFailure('Network error: a web page came in place of the file.', {});
+      if (isPage) throw namedFailure('web_page_answered');
       return { status, headers: answered, body: await readBody(response, largest) };
     } catch (error) {
       // A server may close an idle connection just when it is used again.

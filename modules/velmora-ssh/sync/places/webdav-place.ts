@@ -30,7 +30,7 @@ const tagRequest =
 
 /** `If-Match` alone lets two uploads through that arrive together: the lock decides. */
 export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, client: WebClient): Place {
-  const root = textOf(readWebAddress(url, 'The WebDAV URL'));
+  const root = textOf(readWebAddress(url));
   const folder = pathParts(dir);
   const address = (...parts: string[]) => `${root}/${inAddress(parts)}`;
   const file = address(...folder, dataFile);
@@ -43,7 +43,7 @@ export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, 
     body?: Buffer | string,
     limits?: WebLimits,
   ) => client.send(method, to, { ...headers, ...(username && { authorization }) }, body, limits);
-  const failure = ({ status }: WebAnswer) => refusal('The WebDAV server', status);
+  const failure = ({ status }: WebAnswer) => refusal(status);
 
   async function read(name: string, knownMark?: string | null): Promise<CloudFile | 'unchanged' | null> {
     const to = address(...folder, ...pathParts(name));

@@ -1,3 +1,4 @@
+import type { FailurePlace } from '#contract/failure.ts';
 import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 import type { ServerQuestion } from '#contract/ssh/session.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
@@ -9,20 +10,26 @@ import type { LoginServer } from './session-login.ts';
 export function promptForRefusedLogin(
   code: LoginErrorCode,
   server: LoginServer,
+  isSaved: boolean,
 ): AuthenticationPrompt | null {
   if (code === 'ssh_auth_failed' && server.authMethod !== 'password') return null;
   // The empty password of a host without one is nobody's mistake.
   const hadPassword = code !== 'ssh_auth_failed' || server.password !== '';
   const question = questions[hadPassword ? code : 'ssh_password_required'];
   if (!question) return null;
-  const { hostId, host, port, username } = server;
+  const { hostId, host, port, username, name = host, credential } = server;
+  const isRefused = code === 'ssh_auth_failed' && hadPassword && isSaved;
+  const place: FailurePlace = credential
+    ? { kind: 'password', ...credential }
+    : { kind: 'host', id: hostId, name };
   return {
     id: createVelmoraId(),
     type: question.type,
-    authenticationTarget: { hostId, host, port },
+    authenticationTarget: { hostId, host, port, name },
     username,
     message: question.text,
-    retry: question.retry,
+    retry: question.retry && !isRefused,
+    refusal: isRefused ? { code: 'saved_password_refused', details: { place, server: name } } : null,
   };
 }
 
@@ -39,6 +46,7 @@ export function promptForChallenge(
     username,
     challengeId,
     challenge: { name, instruction, questions, echos },
+    refusal: payload.refusedKey ? { code: 'ssh_key_refused', details: payload.refusedKey } : null,
     message: retry ? 'errors:ssh.interactiveRetry' : 'errors:ssh.interactiveRequired',
     retry,
   };

@@ -1,3 +1,4 @@
+import { namedFailure } from '#contract/failure.ts';
 import type {
   Login,
   NoProxy,
@@ -119,7 +120,7 @@ async function resolveJumpHostChain(target: Host, before: readonly string[]): Pr
     if (usesJumpHosts(host)) chain.push(...(await resolveJumpHostChain(host, route)));
     chain.push(host);
     // Each host may double the way to the one before: thirty from a confused device would make it endless.
-    if (chain.length > mostJumpHosts) throw new Error('The way leads over too many SSH jump hosts.');
+    if (chain.length > mostJumpHosts) throw namedFailure('too_many_jump_hosts');
   }
   return chain;
 }
@@ -137,6 +138,7 @@ async function serverOf(host: Host, hops: readonly Host[]): Promise<SSHServer> {
   const { networkProxy, otpSecret } = authentication;
   return {
     hostId: host.id,
+    name: host.name.trim() || host.address,
     host: host.address,
     port: host.port,
     way,
@@ -152,13 +154,15 @@ async function serverOf(host: Host, hops: readonly Host[]): Promise<SSHServer> {
   };
 }
 
-function loginOf({ authType, password, passwordAuth, privateKey, passphrase }: HostAuthentication): Login {
+function loginOf(authentication: HostAuthentication): Login {
+  const { authType, password, passwordAuth, privateKey, passphrase, credential } = authentication;
   if (authType === 'privateKey') {
     return {
       authMethod: 'privateKey',
       password: null,
       privateKey: privateKey ?? null,
       passphrase: passphrase ?? null,
+      ...(credential && { credential }),
     };
   }
   return {
@@ -167,6 +171,7 @@ function loginOf({ authType, password, passwordAuth, privateKey, passphrase }: H
     privateKey: null,
     passphrase: null,
     ...(passwordAuth === undefined ? {} : { passwordAuth }),
+    ...(credential && { credential }),
   };
 }
 
@@ -176,6 +181,7 @@ const viaProxy = (proxy: NetworkProxy): ProxyServer => ({
   proxyPort: proxy.port,
   proxyUsername: proxy.username,
   proxyPassword: proxy.password,
+  proxy: { id: proxy.id, name: proxy.name },
 });
 
 const withoutProxy: NoProxy = {

@@ -1,3 +1,4 @@
+import type { Failure, FailureName, FailurePlace } from '#contract/failure.ts';
 import type { SessionPurpose } from '#contract/ssh/connection.ts';
 import type { SessionLatency as MeasuredLatency, Questions, SessionClosed } from '#contract/ssh/session.ts';
 import { initialTerminalSize } from '#contract/terminal-size.ts';
@@ -30,6 +31,8 @@ export interface ManagedSSHSession {
   readonly status: ManagedSessionStatus;
   /** The user's text of the last failure or of the question that waits. */
   readonly error: string | null;
+  /** Where that can be put right, unless it is the host itself. */
+  readonly failedAt: FailurePlace | null;
   readonly debugLog: readonly string[] | null;
   /** What the server says before the login. */
   readonly banner: string | null;
@@ -74,6 +77,8 @@ export type AuthenticationPrompt = {
   message: TextKey;
   /** The last answer was rejected. */
   retry: boolean;
+  /** The server has refused what is saved for it: its key, or the password. */
+  refusal: { code: FailureName; details: Failure['details'] } | null;
   /** Shown apart from what the server says, which may claim to be another one. */
   authenticationTarget: AuthenticationTarget;
   /** As far as it is known. */
@@ -92,12 +97,14 @@ export interface AuthenticationTarget {
   hostId: string;
   host: string;
   port: number;
+  name?: string;
 }
 
 /** What a record says of a connection while there is none. */
 export const noConnection = {
   nativeSessionId: null,
   error: null,
+  failedAt: null,
   debugLog: null,
   banner: null,
   codeWait: 0,

@@ -7,6 +7,7 @@ import type {
   SessionLatency,
 } from '#contract/ssh/session.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
+import { placeOfFailure } from '#core/errors/classify-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { recogniseServer } from '#core/hosts/known-host-store.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -20,6 +21,7 @@ import type { NativeSSHClient } from './engine-client/ssh-client.ts';
 import { findSessionServer } from './find-session-server.ts';
 import { wholeWay } from './leads-to-host.ts';
 import { type ManagedSSHSession, noConnection } from './managed-session.ts';
+import { RefusedPasswords } from './refused-passwords.ts';
 import { loginServers, SessionLogin } from './session-login.ts';
 import type { SessionStore } from './session-store.ts';
 import { SharedLogins } from './shared-logins.ts';
@@ -40,6 +42,7 @@ export class SessionConnector {
   private readonly store: SessionStore;
   private readonly logins = new Map<string, SessionLogin>();
   private readonly sharedLogins = new SharedLogins();
+  private readonly refusedPasswords = new RefusedPasswords();
   /** By session, its newest attempt. What an ended one still brings is dropped. */
   private readonly attempts = new Map<string, { requestId: string; end: AbortController }>();
   /** Connections that ended before we heard that they had begun, by their ids. */
@@ -107,9 +110,11 @@ export class SessionConnector {
       };
       const connect = async () => {
         end.signal.throwIfAborted();
+        this.refusedPasswords.requireOthers(wanted, this.loginOf(id));
         return this.client.connect(wanted);
       };
       const connection = await (isAutomatic ? this.sharedLogins.comeBack(config, connect) : connect());
+      this.refusedPasswords.forget(config);
       if (isCurrent()) {
         this.connected(id, connection.id, { cols, rows, purpose });
         return;
@@ -254,6 +259,7 @@ export class SessionConnector {
       status: 'failed',
       banner: null,
       error: text,
+      failedAt: placeOfFailure(error),
       debugLog: debugLog ?? null,
       pendingAuthentication: null,
     });
@@ -274,7 +280,9 @@ export class SessionConnector {
       void this.connect(id);
       return true;
     }
-    const prompt = promptForRefusedLogin(details.code, server);
+    const isSaved = this.loginOf(id).typedFor(server.hostId).password === undefined;
+    if (details.code === 'ssh_auth_failed' && isSaved) this.refusedPasswords.add(server);
+    const prompt = promptForRefusedLogin(details.code, server, isSaved);
     if (!prompt) return false;
     this.store.update(id, {
       status: 'failed',

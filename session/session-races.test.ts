@@ -204,6 +204,42 @@ test.each<Partial<HostInput>>([
   expect(manager.getSession(id)).toMatchObject({ status: 'connected', error: null });
 });
 
+test('a saved password that the server has refused is not sent again, what its user types is', async () => {
+  await saveHost({
+    id: 'stale',
+    name: 'Stale',
+    address: '127.0.0.3',
+    port: 22,
+    authMode: 'manual',
+    username: 'tester',
+    password: 'old',
+  });
+  const open = () => manager.openHostSession('stale', { protocol: 'ssh' });
+  const asks = (id: string) =>
+    vi.waitFor(() => {
+      const question = manager.getSession(id)?.pendingAuthentication;
+      expect(question).toMatchObject({
+        retry: false,
+        refusal: {
+          code: 'saved_password_refused',
+          details: { place: { kind: 'host', id: 'stale', name: 'Stale' } },
+        },
+      });
+      return question?.id ?? '';
+    });
+  module.connect.mockResolvedValueOnce(refused('ssh_auth_failed', 'stale'));
+  await asks(open());
+  const second = open();
+  const question = await asks(second);
+  expect(module.connect).toHaveBeenCalledTimes(1);
+
+  module.connect.mockResolvedValue(connected('typed'));
+  await manager.submitPassword(second, question, 'tester', 'old');
+  expect(manager.getSession(second)?.status).toBe('connected');
+  const third = open();
+  await vi.waitFor(() => expect(manager.getSession(third)?.status).toBe('connected'));
+});
+
 test('who opens a host again is asked again only where nothing else is saved by now', async () => {
   const { id, change } = await loggedIn();
   module.connect.mockResolvedValueOnce(refused('ssh_auth_failed', manager.getSession(id)?.hostId ?? ''));

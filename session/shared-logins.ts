@@ -42,4 +42,6 @@ export class SharedLogins {
 const pause = () => new Promise<null>((resolve) => setTimeout(resolve, patience, null));
 
 const refusalIn = (error: unknown) =>
-  error instanceof SSHAuthenticationError && error.details.code === 'ssh_auth_failed' ? error : null;
+  error instanceof SSHAuthenticationError && /^ssh_(auth_failed|key_refused)$/.test(error.details.code)
+    ? error
+    : null;

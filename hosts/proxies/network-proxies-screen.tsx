@@ -1,4 +1,5 @@
 import { Network, Trash2 } from 'lucide-react';
+import { useEffect } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
 import {
   deleteNetworkProxy,
@@ -15,6 +16,8 @@ import { LibraryPage } from '#ui/library/library-page.tsx';
 import { LibraryRow } from '#ui/library/library-row.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { useParameters } from '#ui/navigation/screen.tsx';
 import styles from './network-proxies-screen.module.css';
 import { NetworkProxySheet } from './network-proxy-sheet.tsx';
 import { useNetworkProxyForm } from './use-network-proxy-form.ts';
@@ -25,6 +28,15 @@ export function NetworkProxiesScreen() {
   const { t: commonText } = useTranslation('common');
   const library = useLibraryData(listNetworkProxies);
   const form = useNetworkProxyForm();
+  const { proxyId } = useParameters<'/network-proxies'>();
+  const wanted = library.data?.find(({ id }) => id === proxyId);
+  const { open } = form;
+  useEffect(() => {
+    if (!wanted) return;
+    // Once: who has closed it doesn't want it again after a reload.
+    navigation.setParameters('/network-proxies', { proxyId: undefined });
+    open(wanted);
+  }, [wanted, open]);
   return (
     <LibraryPage title={t('title')} action={<AddButton label={t('add')} onPress={() => form.open()} />}>
       <LibraryContent library={library} failureTitle={commonText('states.failed')}>

@@ -1,15 +1,7 @@
-import {
-  ChevronLeft,
-  LogIn,
-  Pencil,
-  RefreshCw,
-  SquareTerminal,
-  TriangleAlert,
-  WifiOff,
-  X,
-} from 'lucide-react';
+import { ChevronLeft, LogIn, RefreshCw, SquareTerminal, TriangleAlert, WifiOff, X } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
+import { RecordButton } from '#hosts/record-button.tsx';
 import { useSignInAgain } from '#hosts/use-sign-in-again.ts';
 import { Button, type ButtonProps } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
@@ -17,7 +9,6 @@ import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { navigation } from '#ui/navigation/navigation.ts';
 import { useIsFocused } from '#ui/navigation/screen.tsx';
 import { LinkedText } from './linked-text.tsx';
 import styles from './terminal-connection-overlay.module.css';
@@ -135,8 +126,10 @@ function ReconnectButton({ session, size }: { session: TerminalSessionController
 function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
   const { t } = useTranslation('terminal');
   const { t: pageText } = useTranslation('page');
-  const { t: hostText } = useTranslation('hosts');
   const { connectionState, connectionError, managedSession, disconnect } = session;
+  const failedAt = managedSession?.failedAt;
+  // It may want another key.
+  const isHostToBlame = !failedAt || failedAt.kind === 'key';
   // A bastion's hosts are not the user's to edit.
   const savedHostId = managedSession?.zorvaneTarget ? undefined : managedSession?.hostId;
   const isMissing = connectionState === 'missing-host';
@@ -164,13 +157,9 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
         )}
         <div className={styles.helps}>
           <TerminalDebugLog lines={managedSession?.debugLog ?? null} colors={colors} />
-          {savedHostId && (
-            <Button
-              variant="ghost"
-              icon={Pencil}
-              label={hostText('actions.edit')}
-              onClick={() => navigation.push('/host-form', { hostId: savedHostId })}
-            />
+          {failedAt && <RecordButton place={failedAt} />}
+          {savedHostId && isHostToBlame && (
+            <RecordButton place={{ kind: 'host', id: savedHostId, name: session.title }} />
           )}
         </div>
         <div className={styles.actions}>

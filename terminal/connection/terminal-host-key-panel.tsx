@@ -37,7 +37,13 @@ export function TerminalHostKeyPanel({
   return (
     // Whoever trusts a key has passed it: the answers scroll with it.
     <AppSheetScrollView className={styles.form}>
-      <QuestionHeader title={title} {...hostKey} username={isTarget ? session.host?.username : ''} />
+      <QuestionHeader
+        title={title}
+        host={hostKey.host}
+        port={hostKey.port}
+        username={isTarget ? session.host?.username : ''}
+        jumpHost={isTarget ? undefined : hostKey.name}
+      />
       <div className={styles.body}>
         <div className={classNames(styles.notice, changed && styles.dangerNotice)}>
           <Icon size={26} strokeWidth={1.75} />

@@ -20,7 +20,7 @@ export const screenParameters = {
   '/host-groups': [],
   '/keyword-highlight': [],
   '/keyword-highlight-rule': ['ruleIndex'],
-  '/network-proxies': [],
+  '/network-proxies': ['proxyId'],
   '/port-forward-rule': ['ruleId', 'source'],
   '/port-forwarding': [],
   '/settings': [],

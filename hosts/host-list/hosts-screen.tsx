@@ -100,7 +100,7 @@ export function HostsScreen() {
           onSearch={setQuery}
         />
         {sections && (error || isUpdating) && (
-          <AssetStatus isUpdating={isUpdating} onRetry={retry} onSignIn={signIn} />
+          <AssetStatus error={error} isUpdating={isUpdating} onRetry={retry} onSignIn={signIn} />
         )}
       </div>
       {content()}

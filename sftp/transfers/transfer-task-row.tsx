@@ -41,7 +41,7 @@ export function TransferTaskRow({
         <div className={styles.texts}>
           <FileName name={transfer.name} variant="rowName" />
           <Text
-            lines={hasFailed ? 3 : 1}
+            lines={hasFailed ? 8 : 1}
             className={classNames(styles.detail, hasFailed && styles.failedText)}
           >
             {hasFailed

@@ -4,6 +4,8 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './asset-status.module.css';
 
 interface AssetStatusProps {
+  /** Why that has failed. */
+  error: string | null;
   /** The assets are being loaded once more; else that has failed. */
   isUpdating?: boolean;
   onRetry: () => void;
@@ -12,7 +14,7 @@ interface AssetStatusProps {
 }
 
 /** Stands above a list that shows what was there before. */
-export function AssetStatus({ isUpdating = false, onRetry, onSignIn }: AssetStatusProps) {
+export function AssetStatus({ error, isUpdating = false, onRetry, onSignIn }: AssetStatusProps) {
   const { t } = useTranslation('hosts');
   if (isUpdating) {
     return (
@@ -24,7 +26,9 @@ export function AssetStatus({ isUpdating = false, onRetry, onSignIn }: AssetStat
   }
   return (
     <div className={styles.status} role="status">
-      <Text className={`${styles.text} ${styles.failed}`}>{t('status.updateFailed')}</Text>
+      <Text className={`${styles.text} ${styles.failed}`}>
+        {[t('status.updateFailed'), error?.split('\n')[0]].filter(Boolean).join('\n')}
+      </Text>
       <button type="button" className={styles.retry} onClick={onSignIn ?? onRetry}>
         {t(onSignIn ? 'status.signIn' : 'status.retry')}
       </button>

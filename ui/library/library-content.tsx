@@ -24,7 +24,7 @@ export function LibraryContent<Data>({
   if (data !== null) {
     return (
       <>
-        {error && <AssetStatus onRetry={retry} />}
+        {error && <AssetStatus error={error} onRetry={retry} />}
         {children(data)}
       </>
     );

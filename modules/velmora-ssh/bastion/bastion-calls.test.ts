@@ -107,7 +107,7 @@ const failures: [string, () => Promise<string>, object][] = [
   ['a redirect', () => ask(open.access, '/elsewhere'), { status: 307 }],
   ['silence', () => impatient.zorvaneRequest(open.access, 'GET', '/silent', ''), { code: 'ETIMEDOUT' }],
   ['half an answer', () => ask(open.access, '/broken'), { code: 'ECONNRESET' }],
-  ['an answer without end', () => ask(open.access, '/endless'), { message: /too long/ }],
+  ['an answer without end', () => ask(open.access, '/endless'), { code: 'answer_too_long' }],
   ['a missing client certificate', () => ask(guarded.access), { message: /certificate|ECONNRESET|EPIPE/ }],
   [
     'an unreadable one',

@@ -3,6 +3,7 @@ import { isIP } from 'node:net';
 import { Duplex } from 'node:stream';
 import { setImmediate as othersTurn } from 'node:timers/promises';
 import { type ConnectionOptions, connect, type TLSSocket } from 'node:tls';
+import { createFailure } from '#contract/failure.ts';
 import { withoutBrackets } from '#contract/server-address.ts';
 import { unlessAborted } from './deadline.ts';
 import { trustSystemAuthorities } from './system-authorities.ts';
@@ -41,12 +42,16 @@ export async function encrypt(
     secured.allowHalfOpen = false;
     let [greetings, barren, read] = [0, 0, 0];
     secured.on('secure', () => {
-      if (++greetings > mostGreetings) secured.destroy(new Error('The server greets without an end.'));
+      if (++greetings > mostGreetings)
+        secured.destroy(createFailure('The server greets without an end.', { code: 'server_misbehaves' }));
     });
     socket.on('data', (bytes: Buffer) => {
       barren = secured.bytesRead > read ? 0 : barren + bytes.length;
       read = secured.bytesRead;
-      if (barren > mostBarren) secured.destroy(new Error('The server sends nothing that can be read.'));
+      if (barren > mostBarren)
+        secured.destroy(
+          createFailure('The server sends nothing that can be read.', { code: 'server_misbehaves' }),
+        );
     });
     await unlessAborted(signal, once(secured, 'secureConnect'));
     return secured;

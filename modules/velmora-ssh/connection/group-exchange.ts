@@ -1,4 +1,5 @@
 import { createPrivateKey, createPublicKey, diffieHellman, randomBytes } from 'node:crypto';
+import { createFailure } from '#contract/failure.ts';
 
 /** Our half of a key exchange in a group that the server has chosen (RFC 4419). */
 export interface GroupExchange {
@@ -18,7 +19,7 @@ const exponentSize = 64;
 export function exchangeInGroup(prime: Buffer, generator: Buffer): GroupExchange {
   const bits = bitsOf(prime);
   if (bits < fewestBits || bits > mostBits)
-    throw new Error(`The server wants a key exchange of ${bits} bits.`);
+    throw createFailure(`The server wants a key exchange of ${bits} bits.`, { code: 'server_misbehaves' });
   const group = sequence(diffieHellmanType, sequence(integer(prime), integer(generator)));
   const privateKey = createPrivateKey({
     key: sequence(integer(Buffer.of(0)), group, field(0x04, integer(randomBytes(exponentSize)))),

@@ -1,5 +1,5 @@
 import type { ClientRequest } from 'node:http';
-import { plainFailure } from './connect-failure.ts';
+import { createFailure } from '#contract/failure.ts';
 
 const mostHints = 100;
 
@@ -7,12 +7,18 @@ const mostHints = 100;
 export function limitAnswer(request: ClientRequest): void {
   let hints = 0;
   request.on('information', () => {
-    if (++hints > mostHints) request.destroy(plainFailure('The server does not come to its answer.'));
+    if (++hints > mostHints)
+      request.destroy(
+        createFailure('The server does not come to its answer.', { code: 'server_misbehaves' }),
+      );
   });
   // Without this, Node closes the connection, and nobody who waits for the answer hears of it.
   request.on('upgrade', (_, socket) => {
     socket.destroy();
-    request.emit('error', plainFailure('The server answers in a way that nobody has asked for.'));
+    request.emit(
+      'error',
+      createFailure('The server answers in a way that nobody has asked for.', { code: 'server_misbehaves' }),
+    );
   });
   // Node waits until the server has taken the whole request. A connection that is kept for the next one stays.
   request.on('response', (response) => response.on('close', () => request.destroy()));

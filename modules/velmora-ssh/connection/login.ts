@@ -1,5 +1,5 @@
 import type { AnyAuthMethod, AuthenticationType, Prompt } from 'ssh2';
-import { namedFailure } from '#contract/failure.ts';
+import { createFailure, namedFailure } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { LoginErrorCode } from '#contract/ssh/login-errors.ts';
 import type { AskingServer } from '#contract/ssh/session.ts';
@@ -59,7 +59,7 @@ export function createLogin(
     const words = [name, instruction, ...prompts.map(({ prompt }) => prompt)].join('\n');
     // One that doesn't wait for the answer could ask for ever.
     if (isAsked || prompts.length > mostQuestions || words.length > longestDialogue) {
-      throw plainFailure('The server asks more than anybody could answer.');
+      throw createFailure('The server asks more than anybody could answer.', { code: 'server_misbehaves' });
     }
     // Colours are for terminals.
     const request = {

@@ -1,5 +1,5 @@
 import ssh2, { type Algorithms, type AnyAuthMethod, type AuthenticationType, type Client } from 'ssh2';
-import { namedFailure } from '#contract/failure.ts';
+import { createFailure, namedFailure } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import { withoutSequences } from '#modules/velmora-ssh/without-sequences.ts';
 import type { Attempt } from './attempt.ts';
@@ -114,7 +114,7 @@ function logIn(
   guardChannels(client, breakOff);
   stream.on('data', () => {
     if (stream.writableLength > mostUnread || waitingPackets(client) > mostUnreadPackets)
-      breakOff(new Error('The server asks much and reads nothing.'));
+      breakOff(createFailure('The server asks much and reads nothing.', { code: 'server_misbehaves' }));
   });
   onNotice(client, show);
   ignoreFurtherHostKeys(client);

@@ -1,12 +1,13 @@
 import { Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { namedFailure } from '#contract/failure.ts';
 import { collectPieces, type Pieces } from '#modules/velmora-ssh/collect-pieces.ts';
 import { plainFailure } from './connect-failure.ts';
 
 /** All that an HTTP server answers, up to a limit. What is packed counts as it is unpacked. */
 export async function readBody(response: AsyncIterable<Uint8Array>, limit: number): Promise<Buffer> {
   const { pieces, isWhole } = await collect(response, limit);
-  if (!isWhole) throw plainFailure('The answer of the server is too long.');
+  if (!isWhole) throw namedFailure('answer_too_long');
   return pieces.join();
 }
 

@@ -1,3 +1,4 @@
+import { createFailure } from '#contract/failure.ts';
 // What ssh2 2.0.0 has no public way for. The version is pinned; tests hold each of these, and the bench what only saves time.
 
 import { createSecretKey } from 'node:crypto';
@@ -27,7 +28,7 @@ readMessage[questions] = (protocol, message) => {
   if (protocol._authsQueue[0] === 'keyboard-interactive')
     for (let text = 0; text < 3; text++) at += 4 + message.readUInt32BE(at);
   if (at > 1 && message.readUInt32BE(at) > message.length)
-    throw new Error('The server announces more questions than it asks.');
+    throw createFailure('The server announces more questions than it asks.', { code: 'server_misbehaves' });
   readQuestions?.(protocol, message);
 };
 
@@ -195,7 +196,7 @@ export function guardChannels(client: Client, onBreach: (error: Error) => void):
     if (channel.packetSize >= leastPacketSize || typeof opening !== 'function') return confirm?.(_, channel);
     channels.remove(channel.recipient);
     protocol.channelClose(channel.sender);
-    opening(new Error('The server opens a channel that takes no data.'));
+    opening(createFailure('The server opens a channel that takes no data.', { code: 'server_misbehaves' }));
   };
   handlers.CHANNEL_OPEN = (_: unknown, channel: Confirmation) => {
     if (channel.packetSize >= leastPacketSize) open?.(_, channel);
@@ -208,7 +209,9 @@ export function guardChannels(client: Client, onBreach: (error: Error) => void):
       const channel = channels.get(recipient);
       if (!channel || !('incoming' in channel)) return take(_, recipient, data, type);
       if (isOverdrawn(channel, data.length))
-        return onBreach(new Error('The server sends more than it was allowed.'));
+        return onBreach(
+          createFailure('The server sends more than it was allowed.', { code: 'server_misbehaves' }),
+        );
       // The library drops what goes beyond the window, without a word.
       const excess = Math.max(0, data.length - channel.incoming.window);
       channel.incoming.window += excess;

@@ -1,4 +1,4 @@
-import { createFailure } from '#contract/failure.ts';
+import { namedFailure } from '#contract/failure.ts';
 import { readableFileSize } from '#contract/ssh/sftp.ts';
 import type { Attributes } from './attributes.ts';
 import { moveBlocks, readBlocks, sizeOf } from './file-blocks.ts';
@@ -41,4 +41,4 @@ export const newContent = (sftp: SFTPClient, content: Buffer): NewContent => ({
     ),
 });
 
-const tooLarge = (path: string) => createFailure('The file is larger than 8 MB.', { theirWords: path });
+const tooLarge = (path: string) => namedFailure('file_too_large', { theirWords: path });

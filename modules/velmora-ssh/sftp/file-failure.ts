@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { createFailure, type Failure, failureWords } from '#contract/failure.ts';
+import { createFailure, type Failure, failureWords, namedFailure } from '#contract/failure.ts';
 import { permissionDenied, StatusError } from './sftp-channel.ts';
 import type { SFTPClient } from './sftp-client.ts';
 
@@ -46,7 +46,10 @@ export async function explained<Value>(
     const code = isTooLong ? 'ENAMETOOLONG' : statusCodes[error.status];
     if (code) throw fileFailure(code, path);
     const told = refusal(path, error.message || String(error.status));
-    const cause = !told.code && error.status === generalFailure ? await findCause(sftp, path, isNew) : null;
+    const cause =
+      told.code === 'refused_by_server' && error.status === generalFailure
+        ? await findCause(sftp, path, isNew)
+        : null;
     throw cause ? fileFailure(cause, path) : told;
   }
 }
@@ -55,7 +58,7 @@ export async function explained<Value>(
 export function refusal(path: string, words: string): Failure {
   const code = codeNamedIn(words.replaceAll(path, ''));
   if (code) return fileFailure(code, path);
-  return createFailure('The server refuses this.', { theirWords: `${path}: ${words}` });
+  return namedFailure('refused_by_server', { theirWords: `${path}: ${words}` });
 }
 
 function codeNamedIn(message: string): FileFailureCode | undefined {

@@ -35,7 +35,7 @@ test('the removal of folders in folders without end is given up', async () => {
     },
   };
   const removing = removePath(sftp as SFTPClient, '/endless', leftovers, 20_000_000);
-  await expect(removing).rejects.toThrow('more than can be removed');
+  await expect(removing).rejects.toThrow('folder too large');
   expect(foldersRead).toBeLessThan(60);
 });
 

@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { createFailure, failureWords } from '#contract/failure.ts';
+import { createFailure, failureWords, namedFailure } from '#contract/failure.ts';
 import type { FileVersion, ReplacedFile } from '#contract/ssh/sftp.ts';
 import { type Attributes, isDirectory, isFile, isLink } from './attributes.ts';
 import { explained, fileFailure } from './file-failure.ts';
@@ -15,7 +15,7 @@ export async function inspectFile(sftp: SFTPClient, path: string): Promise<Inspe
   const attributes = await explained(sftp, path, sftp.stat(path));
   if (isDirectory(attributes)) throw fileFailure('EISDIR', path);
   if (!isFile(attributes)) {
-    throw createFailure('Only regular files can be read.', { theirWords: path });
+    throw namedFailure('no_regular_file', { theirWords: path });
   }
   const { mode = 0o666 } = attributes;
   const { size, modTime } = versionOf(attributes);

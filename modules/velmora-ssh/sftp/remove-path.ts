@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { createFailure, type Failure, failureWords } from '#contract/failure.ts';
+import { createFailure, type Failure, failureWords, namedFailure } from '#contract/failure.ts';
 import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { createLimit, type Limit } from '#modules/velmora-ssh/limit.ts';
 import { isDirectory } from './attributes.ts';
@@ -56,7 +56,7 @@ export async function removePath(
 async function removeInTurns(sftp: SFTPClient, folder: string, memoryLeft: number): Promise<void> {
   // What was found last comes first: so the deepest folders are gone before others are read.
   const [folders, files] = [createLimit(mostFolders, 'last'), createLimit(mostFiles, 'last')];
-  const tooMuch = new Error('The folder holds more than can be removed at once.');
+  const tooMuch = namedFailure('folder_too_large');
   const disk = await diskOf(sftp, posix.dirname(folder));
   await removeFolder({ sftp, folders, files, memoryLeft, disk, tooMuch }, folder);
 }

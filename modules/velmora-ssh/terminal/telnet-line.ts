@@ -1,4 +1,5 @@
 import type { Duplex } from 'node:stream';
+import { createFailure } from '#contract/failure.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { createTelnetProtocol } from './telnet-protocol.ts';
 import type { TerminalLine } from './terminal-line.ts';
@@ -18,7 +19,8 @@ export function createTelnetLine(stream: Duplex, size: TerminalSize): TerminalLi
 
   function send(data: Buffer) {
     if (stream.writableLength < mostUnread) stream.write(data);
-    else stream.destroy(new Error('The server asks much and reads nothing.'));
+    else
+      stream.destroy(createFailure('The server asks much and reads nothing.', { code: 'server_misbehaves' }));
   }
   function sendAnswers() {
     if (answers.length) send(Buffer.concat(answers));

@@ -1,8 +1,7 @@
 import { once } from 'node:events';
 import * as http from 'node:http';
 import * as https from 'node:https';
-import type { Failure } from '#contract/failure.ts';
-import { namedFailure } from '#contract/failure.ts';
+import { type Failure, namedFailure } from '#contract/failure.ts';
 import { asRejection, plainFailure } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { limitAnswer } from '#modules/velmora-ssh/connection/limit-answer.ts';
 import { readBody } from '#modules/velmora-ssh/connection/read-body.ts';

@@ -241,10 +241,9 @@ describe.skipIf(!labWorksHere)('a port forward', () => {
       activeConnectionCount: 0,
     });
     expect(await start(remote(taken))).toMatchObject({ targetHost: '127.0.0.1', listenHost: '127.0.0.1' });
-    for (const config of [local(1), remote(1)]) {
-      await expect(start({ ...config, listenPort: taken })).rejects.toThrow('address already in use');
-    }
-    await expect(start({ ...remote(1), listenPort: 80 })).rejects.toThrow('reserved for the administrator');
+    await expect(start({ ...local(1), listenPort: taken })).rejects.toThrow('address already in use');
+    await expect(start({ ...remote(1), listenPort: taken })).rejects.toThrow('port in use there');
+    await expect(start({ ...remote(1), listenPort: 80 })).rejects.toThrow('port refused there');
     expect(await list()).toHaveLength(2);
     expect(reports).toEqual([]);
 

@@ -323,5 +323,5 @@ test('GitHub is reached through the proxy, or not at all', async () => {
     proxy.close();
   }
   const noProxy = { ...config.github, proxyEnabled: true, proxyUrl: 'socks5://127.0.0.1:1' };
-  await expect(open({ ...config, github: noProxy }).read('sync.dat')).rejects.toThrow(/ECONNREFUSED/);
+  await expect(open({ ...config, github: noProxy }).read('sync.dat')).rejects.toThrow(/hop refused/);
 });

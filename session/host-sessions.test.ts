@@ -13,7 +13,9 @@ import {
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import { hostSessions } from './host-sessions.ts';
 import { keepRunning } from './keep-running.ts';
+import type { LeftScreen } from './keep-screens.ts';
 import { questionOf } from './managed-session.ts';
+import { RunningRecords } from './running-records.ts';
 import { portForwardsState, sessionsState } from './session-states.ts';
 
 describe.runIf(labWorksHere)('the sessions of the host', () => {
@@ -75,6 +77,12 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
       (await getVelmoraNativeModule().readScreens()).find(({ screenId }) => screenId === 'one')?.text;
     await vi.waitFor(async () => expect(await shown()).toContain('before'), 10_000);
     await closeSession('closed');
+    // A host that is killed can't write it any more.
+    const kept = () => new RunningRecords<LeftScreen>('screens').read();
+    await vi.waitFor(
+      async () => expect((await kept()).find(({ id }) => id === 'one')?.text).toContain('before'),
+      10_000,
+    );
     await end();
     for (const id of Object.keys(statuses())) await hostSessions.destroy(id);
 

@@ -1,6 +1,6 @@
-import type { ShownScreen } from '#contract/ssh/screens.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import { hostSessions } from './host-sessions.ts';
+import { keepScreens, type LeftScreen } from './keep-screens.ts';
 import { leftBehind, type ManagedSSHSession } from './managed-session.ts';
 import { type ManagedPortForward, withoutConnection } from './port-forwards.ts';
 import { RunningRecords } from './running-records.ts';
@@ -12,8 +12,7 @@ const records = {
   sessions: new RunningRecords<ManagedSSHSession>('sessions'),
   forwards: new RunningRecords<ManagedPortForward>('forwards'),
   transfers: new RunningRecords<SFTPTransfer>('transfers'),
-  /** Only while no host runs. */
-  screens: new RunningRecords<ShownScreen & { id: string }>('screens'),
+  screens: new RunningRecords<LeftScreen>('screens'),
 };
 
 /** Resolves once the next host would go on with all of it. */
@@ -23,8 +22,6 @@ export const untilKept = async (): Promise<void> => {
 
 /** Milliseconds. The phone may have put the page to sleep that shows the files. */
 const timeToShowFiles = 3_600_000;
-/** Milliseconds. The host has five seconds to end, and its servers want some of them. */
-const timeToDraw = 3000;
 
 /**
  * Goes on with what ran when the last host ended, and writes down what runs from now on. To be called once, ahead of any
@@ -66,26 +63,19 @@ export async function keepRunning(
   keepSessions();
   keepForwards();
   keepTransfers();
+  const stopScreens = keepScreens(records.screens, screens);
   return async () => {
     for (const stop of unlisten) stop();
-    await keepScreens();
+    await stopScreens();
     await untilKept();
   };
 }
 
-/** A killed host has left no text. Then the loss of the connection is all there is to show. */
-async function restoreScreens(sessions: ManagedSSHSession[], left: ShownScreen[]): Promise<void> {
+/** A terminal that was opened just before its host was killed has left none. */
+async function restoreScreens(sessions: ManagedSSHSession[], left: LeftScreen[]): Promise<void> {
   const { scrollback } = await getTerminalPreferences();
   for (const { id, cols, rows } of sessions) {
     const screen = left.find(({ screenId }) => screenId === id) ?? { screenId: id, cols, rows, text: '' };
     await getVelmoraNativeModule().restoreScreen(screen, scrollback);
   }
-  records.screens.keep([]);
-}
-
-async function keepScreens(): Promise<void> {
-  const tooLong = new Promise<ShownScreen[]>((resolve) => setTimeout(resolve, timeToDraw, []));
-  const shown = await Promise.race([getVelmoraNativeModule().readScreens(), tooLong]);
-  const left = shown.filter(({ screenId }) => hostSessions.getSession(screenId));
-  records.screens.keep(left.map((screen) => ({ id: screen.screenId, ...screen })));
 }

@@ -2,6 +2,12 @@ import { databaseName } from '#core/database/database-name.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { libraryDatabase } from '#platform/library-database.ts';
 
+interface StoredRecord {
+  item: { id: string };
+  name: string;
+  text: string;
+}
+
 /**
  * What runs in the host, written down at each change: the next host begins it again, however this one ends. Sealed, as it
  * names files and servers.
@@ -10,7 +16,7 @@ export class RunningRecords<Item extends { id: string }> {
   private readonly prefix: string;
   private items: readonly Item[] = [];
   /** As the database has them, by id. */
-  private stored = new Map<string, { name: string; text: string }>();
+  private stored = new Map<string, StoredRecord>();
   private lastName = 0;
   private writing: Promise<void> | null = null;
 
@@ -25,7 +31,7 @@ export class RunningRecords<Item extends { id: string }> {
       const found = Object.entries(await secrets.readAll(this.prefix)).sort();
       return found.map(([name, text]) => {
         const item: Item = JSON.parse(text);
-        this.stored.set(item.id, { name, text });
+        this.stored.set(item.id, { item, name, text });
         this.lastName = Number(name.slice(this.prefix.length));
         return item;
       });
@@ -73,9 +79,10 @@ export class RunningRecords<Item extends { id: string }> {
   }
 
   /** Names sort by the time at which the items have come. */
-  private describe(item: Item): { name: string; text: string } {
+  private describe(item: Item): StoredRecord {
     const known = this.stored.get(item.id);
+    if (known?.item === item) return known;
     if (!known) this.lastName = Math.max(Date.now(), this.lastName + 1);
-    return { name: known?.name ?? `${this.prefix}${this.lastName}`, text: JSON.stringify(item) };
+    return { item, name: known?.name ?? `${this.prefix}${this.lastName}`, text: JSON.stringify(item) };
   }
 }

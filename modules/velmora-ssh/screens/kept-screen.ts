@@ -9,7 +9,10 @@ export interface KeptScreen {
   resize(size: TerminalSize): void;
   /** Sequences that bring a fresh terminal into the modes that this one has now. */
   modes(): string;
-  /** Output that shows the same in a fresh terminal of the size that it names. */
+  /**
+   * Output that shows the same in a fresh terminal of the size that it names. Without what comes meanwhile, which may never
+   * end.
+   */
   read(): Promise<ScreenText>;
 }
 
@@ -29,9 +32,9 @@ export function createKeptScreen(size: TerminalSize, scrollback: number): KeptSc
   let sinceLength = 0;
   /** What has to be kept anyway is no reason to begin again. */
   let limit = enough;
-  let drawing: Promise<void> | null = null;
+  let drawing: Promise<ScreenText> | null = null;
 
-  function draw(): Promise<void> {
+  function draw(): Promise<ScreenText> {
     const texts = [drawn, ...since];
     since = [];
     sinceLength = 0;
@@ -39,10 +42,12 @@ export function createKeptScreen(size: TerminalSize, scrollback: number): KeptSc
       // What can't be drawn now never will be.
       .catch(() => ({ ...size, text: modes.toString() }))
       .then((result) => {
-        if (drawing !== own) return;
-        drawn = result;
-        limit = Math.max(enough, 2 * drawn.text.length);
-        drawing = null;
+        if (drawing === own) {
+          drawn = result;
+          limit = Math.max(enough, 2 * drawn.text.length);
+          drawing = null;
+        }
+        return result;
       });
     drawing = own;
     return own;
@@ -84,8 +89,8 @@ export function createKeptScreen(size: TerminalSize, scrollback: number): KeptSc
     },
     modes: () => modes.toString(),
     async read() {
-      while (drawing || since.length > 0) await (drawing ?? draw());
-      return drawn;
+      while (drawing) await drawing;
+      return since.length > 0 ? draw() : drawn;
     },
   };
 }

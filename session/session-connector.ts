@@ -193,9 +193,9 @@ export class SessionConnector {
     this.client.writeToScreen(id, line).catch(() => {});
   }
 
-  /** The session was lost with the host that had it. Its terminal is still as its programs have left it. */
+  /** The session was lost with the host that had it. */
   showLoss(id: string): void {
-    this.showLine(id, `${plainTerminal}${i18n.t('errors:connection.disconnected')}`);
+    this.showLine(id, i18n.t('errors:connection.disconnected'));
   }
 
   private showEnd(id: string, { data, details, closeReason }: SessionClosed): void {
@@ -352,6 +352,3 @@ const isKnownServer = async (error: unknown): Promise<boolean> =>
   error instanceof SSHHostKeyError &&
   error.details.code === 'ssh_host_key_unknown' &&
   (await recogniseServer(error.details).catch(() => false));
-
-/** Ends what full-screen programs switch on, and leads back to the text from before. */
-const plainTerminal = '\x1b7\x1b[?1049l\x1b[!p\x1b[?9;1000;1002;1003l';

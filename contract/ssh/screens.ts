@@ -7,7 +7,10 @@ import type { TerminalSize } from '#contract/terminal-size.ts';
 export interface ScreenCalls {
   /** Sends `onScreen`, and from there on the output. A new page hears nothing of a session before. */
   showScreen(screenId: string): Promise<void>;
-  /** A line of the app's own. Comes to the page as `onScreenLine`. */
+  /**
+   * A line of the app's own. Comes to the page as `onScreenLine`. Where a program has the screen to itself, it waits for the
+   * next session, and is shown below the text from before the program.
+   */
   writeToScreen(screenId: string, text: string): Promise<void>;
   forgetScreen(screenId: string): Promise<void>;
   /** All of them, for an engine that goes on with their sessions later. */

@@ -68,6 +68,7 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
       const { screenId = id, scrollback } = marks;
       const screen = screens.open(screenId, options.size, scrollback);
       const former = screen.session;
+      const isFollowing = Boolean(former) || screen.hasEnded;
       const tidyUps = new Set<TidyUp>();
       const next = Promise.withResolvers<Session | null>();
       let isOver = false;
@@ -132,7 +133,8 @@ export function createSessions(events: EventChannels<SessionEvents>, screens: Sc
       screen.tellNext = next.resolve;
       screen.session = session;
       screen.hasEnded = false;
-      if (former) terminal.followOn();
+      if (isFollowing) terminal.followOn(screen.notes);
+      screen.notes = '';
       // A page that went away while it connected can't have ended it.
       void former?.end('user-disconnect');
       return session;

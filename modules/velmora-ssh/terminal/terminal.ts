@@ -23,8 +23,11 @@ export interface Terminal extends Pick<OutputFlow, 'acknowledge' | 'leave' | 'sh
   /** The same for the shell, also when a program covers it. */
   writeToShell(text: string): void;
   resize(size: TerminalSize): void;
-  /** Another session has been shown here: its text stays, and what its programs have switched on ends. */
-  followOn(): void;
+  /**
+   * Another session has been shown here: its text stays, and what its programs have switched on ends. `notes`: what the app
+   * has to say below that text.
+   */
+  followOn(notes: string): void;
 }
 
 export interface TerminalOptions {
@@ -103,10 +106,10 @@ export function createTerminal({ size, encoding, backspaceMode, output }: Termin
       output.screen.resize(next);
       shown?.line.resize(next);
     },
-    followOn() {
+    followOn(notes) {
       // The prompt may still stand there, as tmux has covered it.
       const below = isFullScreen(flow.modes()) ? `${normalScreen}\r\n` : '';
-      flow.push(`${below}${plainModes}${plainLines}`, 0);
+      flow.push(`${below}${plainModes}${plainLines}${notes}`, 0);
     },
     acknowledge: flow.acknowledge,
     leave: flow.leave,

@@ -88,6 +88,8 @@ test('a lost server is told and reached again, and another key in its place asks
 
   await lab.stop('sshd.mortal');
   await lab.start('sshd.other', { port: Number(mortalPort) });
+  // What was there before can be read until then.
+  await button(page, 'Continue').click();
   const warning = page.getByRole('dialog', { name: 'Server fingerprint changed' });
   await expect(warning).toContainText('Previous SHA256 fingerprint');
   const replace = button(page, 'I verified it; replace the server fingerprint and reconnect');

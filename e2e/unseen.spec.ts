@@ -68,14 +68,19 @@ test('no rest of a line reaches a new shell, and none presses a button of a ques
 
   const question = page.getByRole('dialog', { name: 'Server fingerprint changed' });
   const screen = await page.locator('[data-active=true] .xterm-screen').boundingBox();
-  // Beside the question, that would give it up.
   const tapScreen = () => page.mouse.click((screen?.x ?? 0) + 9, (screen?.y ?? 0) + 9);
-  await typeOn(page, [...'ls ', 'Enter', tapScreen], async () => {
+  // Who reads or writes there is asked once he wants it.
+  const goOn = button(page, 'Continue');
+  await typeOn(page, [...'ls ', tapScreen], async () => {
     await lab.stop('sshd.b');
     await lab.start('sshd.c', { port });
-    await expect(question).toBeVisible();
+    await expect(goOn).toBeVisible();
   });
-  await typeOn(page, [...'ls ', 'Tab', 'Tab', 'Enter'], async () => {});
+  await expect(question).toBeHidden();
+  await goOn.focus();
+  await page.waitForTimeout(1000);
+  await page.keyboard.press('Enter');
+  await typeOn(page, [...'ls ', 'Tab', 'Tab', 'Enter'], () => expect(question).toBeVisible());
   // Nothing of that has put off its answers.
   expect(await question.locator('[aria-disabled=true]').count()).toBe(0);
   // His line ends with a short pause.
@@ -86,13 +91,8 @@ test('no rest of a line reaches a new shell, and none presses a button of a ques
   await expect(question).toBeFocused();
   await page.keyboard.press('Tab');
   await expect(button(page, 'Cancel connection')).toBeFocused();
-
-  // Nor does it take any when a key has led to it, and others follow.
+  // It ends the attempt, and leaves what was there before.
   await page.keyboard.press('Enter');
-  await page
-    .getByRole('button', { name: /^Open (Lab|SSH) session/ })
-    .first()
-    .press('Enter');
-  await typeOn(page, ['x', 'Tab', 'Tab', 'Enter'], () => expect(question).toBeVisible());
-  await expect(question).toBeVisible();
+  await expect(button(page, 'Reconnect')).toBeVisible();
+  await expect(shownRows(page)).toContainText('42');
 });

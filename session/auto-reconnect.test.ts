@@ -67,6 +67,7 @@ test.each<[string, () => unknown, attempts: number]>([
   ['the user disconnects', () => update({ closeReason: 'user-disconnect' }), 0],
   ['the session is destroyed', () => sessions.remove('s'), 0],
   ['a question waits for the user', () => update({ status: 'failed', pendingAuthentication: question }), 0],
+  ['the user declines the attempt', () => update({ status: 'disconnected', closeReason: 'declined' }), 0],
   ['the setting is switched off', () => (isWanted = async () => false), 0],
   ['the user connects', () => update({ status: 'connected', closeReason: null }), 0],
   ['the user tries in vain', () => [update({ status: 'connecting' }), update({ status: 'failed' })], 5],

@@ -1,4 +1,4 @@
-import { hasFailed, hasMoved, isLost } from './managed-session.ts';
+import { hasFailed, isLeftToUser, isLost } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
 
 export const usualReconnectDelays: readonly number[] = [3000, 8000, 15_000, 25_000, 25_000];
@@ -47,9 +47,9 @@ export function startAutoReconnect({
       if (before?.status !== 'disconnected') void begin(now.id);
     } else if (now && hasFailed(now)) {
       if (before?.status !== 'failed') schedule(now.id);
-    } else if (now && hasMoved(now)) {
+    } else if (now && isLeftToUser(now)) {
       end(now.id);
-      if (before?.status !== 'disconnected') gaveUp(now.id);
+      if (!before || !isLeftToUser(before)) gaveUp(now.id);
     } else if (now?.status !== 'connecting') {
       giveUp((now ?? before)?.id ?? '');
     }

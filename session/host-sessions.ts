@@ -20,7 +20,7 @@ export async function endAllSessions(): Promise<void> {
   await Promise.all(sessions.map(({ id }) => hostSessions.destroy(id)));
   const terminals = sessions.filter((session) => session.purpose === 'terminal' && !hasEnded(session));
   hostSessions.takeUpSessions(
-    terminals.map((session) => ({ ...session, ...noConnection, status: 'failed', error })),
+    terminals.map((session) => ({ ...session, ...noConnection, connectedAt: null, status: 'failed', error })),
   );
 }
 

@@ -43,6 +43,7 @@ export interface ManagedSSHSession {
   readonly cols: number;
   readonly rows: number;
   readonly createdAt: number;
+  /** When its newest connection began. Null: it never had one, and has nothing to show. */
   readonly connectedAt: number | null;
   /** When a screen last showed it. */
   readonly lastFocusedAt: number | null;
@@ -58,8 +59,13 @@ export type ManagedSessionStatus = 'connecting' | 'connected' | 'failed' | 'disc
 /** What the shell shows. */
 export type SessionTarget = { kind: 'shell' } | { kind: 'tmux'; remoteSessionName: string };
 
-/** "moved": the connection was lost, and the host leads to another server by now. Only its user connects it again. */
-export type SessionCloseReason = SessionClosed['closeReason'] | 'moved';
+/**
+ * The app's own reasons to leave a lost connection to its user. "moved": the host leads to another server by now.
+ * "host-deleted": it leads to none. "declined": the user has given up an attempt, as it asked for a login perhaps.
+ */
+type LeftReason = 'moved' | 'host-deleted' | 'declined';
+
+export type SessionCloseReason = SessionClosed['closeReason'] | LeftReason;
 
 export type SessionLatency = Omit<MeasuredLatency, 'sessionId'>;
 
@@ -110,7 +116,6 @@ export const noConnection = {
   codeWait: 0,
   pendingHostKey: null,
   pendingAuthentication: null,
-  connectedAt: null,
   closeReason: null,
   willReconnect: false,
   latency: null,
@@ -126,18 +131,26 @@ export const isAsking = (session: ManagedSSHSession): boolean => Boolean(questio
 export const isLost = ({ status, closeReason }: ManagedSSHSession): boolean =>
   status === 'disconnected' && closeReason === 'transport-error';
 
-export const hasMoved = ({ closeReason }: ManagedSSHSession): boolean => closeReason === 'moved';
+/** The connection was lost, and nobody but the user connects it again. */
+export const isLeftToUser = ({ closeReason }: ManagedSSHSession): boolean =>
+  closeReason !== null && leftReasons.has(closeReason);
+
+const leftReasons: ReadonlySet<SessionCloseReason> = new Set<LeftReason>([
+  'moved',
+  'host-deleted',
+  'declined',
+]);
 
 /** The user or the server has ended it. */
 export const hasEnded = (session: ManagedSSHSession): boolean =>
-  session.status === 'disconnected' && !isLost(session) && !hasMoved(session);
+  session.status === 'disconnected' && !isLost(session) && !isLeftToUser(session);
 
 /** The server did, as it does for idle users, who may not know yet. */
 export const wasTurnedAway = ({ closeReason }: ManagedSSHSession): boolean => closeReason === 'turned-away';
 
 /** For its user it is still there: lists show it. What was lost counts again from the next attempt on. */
 export const isOpen = (session: ManagedSSHSession): boolean =>
-  session.status !== 'disconnected' || hasMoved(session) || wasTurnedAway(session);
+  session.status !== 'disconnected' || isLeftToUser(session) || wasTurnedAway(session);
 
 /** There was no connection, and no question either that could still lead to one. */
 export const hasFailed = (session: ManagedSSHSession): boolean =>
@@ -174,6 +187,7 @@ export function newSession(id: string, wanted: WantedSession, createdAt = Date.n
     firstCommand: null,
     status: 'connecting',
     createdAt,
+    connectedAt: null,
     lastFocusedAt: null,
     ...wanted,
   };

@@ -2,7 +2,7 @@ import { failureWords } from '#contract/failure.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { classifyError } from '#core/errors/classify-error.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
-import { hasMoved, isDown } from './managed-session.ts';
+import { isDown, isLeftToUser } from './managed-session.ts';
 import type { SessionStore } from './session-store.ts';
 import type { SFTPTransfer } from './sftp-transfer.ts';
 
@@ -71,7 +71,7 @@ async function nextConnection(
   const check = () => {
     const session = sessions.get(sessionId);
     const connection = session?.nativeSessionId;
-    if (!session || hasMoved(session)) giveUp();
+    if (!session || isLeftToUser(session)) giveUp();
     else if (connection && connection !== lost) resolve(connection);
     else if (connection || (isDown(session) && !session.willReconnect))
       timer ??= setTimeout(giveUp, patience);

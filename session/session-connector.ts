@@ -7,7 +7,7 @@ import type {
   SessionLatency,
 } from '#contract/ssh/session.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
-import { placeOfFailure } from '#core/errors/classify-error.ts';
+import { classifyError, placeOfFailure } from '#core/errors/classify-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { recogniseServer } from '#core/hosts/known-host-store.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -243,6 +243,16 @@ export class SessionConnector {
     }
     if (error instanceof SSHAuthenticationError && config) {
       if (this.askForLogin(id, error, config)) return;
+    }
+    if (classifyError(error) === 'errors:ssh.hostMissing') {
+      const text = translateError(error);
+      this.store.update(id, {
+        ...noConnection,
+        status: 'disconnected',
+        closeReason: 'host-deleted',
+        error: text,
+      });
+      return;
     }
     const isUnanswered = Boolean(this.store.get(id)?.pendingAuthentication);
     const text = isUnanswered ? i18n.t('errors:ssh.questionExpired') : translateError(error);

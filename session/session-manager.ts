@@ -10,6 +10,7 @@ import {
   isLost,
   type ManagedSSHSession,
   newSession,
+  noConnection,
   type WantedSession,
   wasTurnedAway,
 } from './managed-session.ts';
@@ -88,6 +89,16 @@ export class SSHSessionManager extends SessionDirectory {
     // What the user has saved since comes before a question that waits.
     const isWanted = isDown(session) || (isAsking(session) && (await this.connector.hasNewLogin(session)));
     if (isWanted) await this.connector.connect(id, { followsHost });
+  }
+
+  /** The user doesn't want the attempt that runs, or asks him. What its terminal has shown before stays. */
+  async decline(id: string): Promise<void> {
+    const session = this.store.get(id);
+    // It may have got in meanwhile.
+    if (!session || session.nativeSessionId) return;
+    if (session.connectedAt === null) return this.destroy(id);
+    this.store.update(id, { ...noConnection, status: 'disconnected', closeReason: 'declined' });
+    await this.connector.disconnect(session);
   }
 
   async submitUsername(id: string, questionId: string, text: string): Promise<void> {

@@ -3,7 +3,7 @@ import type { ModuleRegistry } from '#contract/platform.ts';
 import type { SSHHostConnection } from '#contract/ssh/connection.ts';
 import type { ConnectError, ConnectResult, SessionEvents } from '#contract/ssh/session.ts';
 import type { HostInput } from '#core/hosts/host.ts';
-import { saveHost } from '#core/hosts/host-store.host.ts';
+import { deleteHost, saveHost } from '#core/hosts/host-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { createEventChannels } from '#modules/velmora-ssh/event-channels.ts';
@@ -238,6 +238,39 @@ test('a saved password that the server has refused is not sent again, what its u
   expect(manager.getSession(second)?.status).toBe('connected');
   const third = open();
   await vi.waitFor(() => expect(manager.getSession(third)?.status).toBe('connected'));
+});
+
+test.each([
+  ['of a lost terminal leaves what it has shown', 'declined'],
+  ['at a first connection leaves nothing', undefined],
+])('an attempt that the user declines %s', async (_, closeReason) => {
+  const { id, answer } = await heldAttempt();
+  if (closeReason) {
+    module.connect.mockReturnValueOnce(new Promise(() => {}));
+    answer(connected('lost'));
+    await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
+    const lost = { stream: 'status', data: 'Connection lost.', closeReason: 'transport-error' } as const;
+    events.emit('onClose', { sessionId: 'lost', ...lost });
+    void manager.retry(id);
+    await vi.waitFor(() => expect(module.connect).toHaveBeenCalledTimes(2));
+  }
+  await ask(id, 'host', null);
+  await manager.decline(id);
+  expect(module.cancelChallenge).toHaveBeenCalledWith('c');
+  expect(manager.getSession(id)?.closeReason).toBe(closeReason);
+  expect(module.forgetScreen).toHaveBeenCalledTimes(closeReason ? 0 : 1);
+});
+
+test('a lost terminal whose host was deleted waits for no other attempt', async () => {
+  const { id } = await loggedIn();
+  await deleteHost(manager.getSession(id)?.hostId ?? '');
+  await manager.retry(id);
+  const { status, closeReason, error } = manager.getSession(id) ?? {};
+  expect([status, closeReason, error]).toEqual([
+    'disconnected',
+    'host-deleted',
+    expect.stringContaining('does not exist'),
+  ]);
 });
 
 test('who opens a host again is asked again only where nothing else is saved by now', async () => {

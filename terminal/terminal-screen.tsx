@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { useKeyboardOverlap } from '#ui/controls/keyboard-overlap.ts';
 import { Screen } from '#ui/controls/screen.tsx';
 import { tellArrival } from '#ui/controls/steady-input.ts';
@@ -24,11 +24,6 @@ export function TerminalScreen() {
   const colors = terminalColors(useResolvedTerminalTheme());
   const page = useRef<HTMLDivElement>(null);
   useKeptPage(page);
-  const { sessionId, connectionState } = session;
-  // A lost connection that comes back takes nothing away that the user is looking at.
-  const [connectedId, setConnectedId] = useState<string | null>(null);
-  if (connectionState === 'connected' && sessionId !== connectedId) setConnectedId(sessionId);
-  const wasConnected = sessionId !== null && sessionId === connectedId;
   const connection = session.managedSession?.nativeSessionId ?? '';
   // biome-ignore lint/correctness/useExhaustiveDependencies: another shell stands there.
   useLayoutEffect(tellArrival, [connection]);
@@ -54,7 +49,8 @@ export function TerminalScreen() {
         <LostKeysNotice />
         <TerminalConnectionOverlay session={session} colors={colors} />
       </div>
-      {(connectionState === 'disconnected' || wasConnected) && (
+      {/* A lost connection takes nothing away that the user is looking at. */}
+      {(session.hasText || session.connectionState === 'disconnected') && (
         <TerminalDock session={session} interactions={interactions} />
       )}
       <DockOverlays session={session} interactions={interactions} />

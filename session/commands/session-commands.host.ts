@@ -26,6 +26,7 @@ export const resume = (id: string, options?: { followsHost: boolean }): Promise<
   hostSessions.resume(id, options);
 export const resize = (id: string, cols: number, rows: number): Promise<void> =>
   hostSessions.resize(id, cols, rows);
+export const decline = (id: string): Promise<void> => hostSessions.decline(id);
 /** A screen shows the session. */
 export const markFocused = async (id: string): Promise<void> => hostSessions.markFocused(id);
 /** For lost connections, once there is new hope. */

@@ -1,8 +1,10 @@
 import { ChevronLeft, LogIn, RefreshCw, SquareTerminal, TriangleAlert, WifiOff, X } from 'lucide-react';
-import type { CSSProperties } from 'react';
+import { type CSSProperties, useState } from 'react';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import { RecordButton } from '#hosts/record-button.tsx';
 import { useSignInAgain } from '#hosts/use-sign-in-again.ts';
+import { questionOf } from '#session/managed-session.ts';
+import { keepFocus } from '#terminal/keep-focus.ts';
 import { Button, type ButtonProps } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
@@ -13,7 +15,7 @@ import { useIsFocused } from '#ui/navigation/screen.tsx';
 import { LinkedText } from './linked-text.tsx';
 import styles from './terminal-connection-overlay.module.css';
 import { TerminalDebugLog } from './terminal-debug-log.tsx';
-import { TerminalQuestionSheet } from './terminal-question-sheet.tsx';
+import { questionTitle, TerminalQuestionSheet } from './terminal-question-sheet.tsx';
 import type { TerminalSessionController } from './terminal-session-controller.ts';
 
 interface TerminalConnectionOverlayProps {
@@ -23,23 +25,30 @@ interface TerminalConnectionOverlayProps {
 
 /** Whatever stands between the user and a running shell. */
 export function TerminalConnectionOverlay({ session, colors }: TerminalConnectionOverlayProps) {
-  const { connectionState, managedSession, disconnect } = session;
+  const { sessionId, connectionState, managedSession, hasText, disconnect } = session;
   const isFocused = useIsFocused();
-  const isAsked = Boolean(managedSession?.pendingAuthentication || managedSession?.pendingHostKey);
+  /** Whose text is being read: what its server asks meanwhile waits until the user wants to connect. */
+  const [readId, setReadId] = useState<string | null>(null);
+  if (connectionState === 'connected' && readId !== sessionId) setReadId(sessionId);
+  const isAsked = Boolean(managedSession && questionOf(managedSession));
   return (
     <>
-      {connectionState === 'connecting' || isAsked ? (
-        <ConnectingView session={session} />
-      ) : connectionState === 'disconnected' ? (
-        <ClosedBar session={session} />
-      ) : (
-        connectionState !== 'connected' && <FailureCard session={session} colors={colors} />
-      )}
+      {connectionState !== 'connected' &&
+        (hasText || connectionState === 'disconnected' ? (
+          <ConnectionBar session={session} colors={colors} onConnect={() => setReadId(null)} />
+        ) : connectionState === 'connecting' || isAsked ? (
+          <ConnectingView session={session} />
+        ) : (
+          <FailureCard session={session} colors={colors} />
+        ))}
       {/* The files of the same session put its questions themselves. */}
       <TerminalQuestionSheet
-        session={isFocused ? managedSession : null}
+        session={isFocused && readId !== sessionId ? managedSession : null}
         colors={colors}
-        onCancel={disconnect}
+        onCancel={() => {
+          setReadId(sessionId);
+          disconnect();
+        }}
       />
     </>
   );
@@ -87,20 +96,41 @@ function ConnectingView({ session }: Pick<TerminalConnectionOverlayProps, 'sessi
   );
 }
 
-/** Ends the session with all that its terminal shows. While it connects again, other buttons come and go in this place. */
+/** While it connects again, other buttons come and go in this place. */
 const LeaveButton = (props: ButtonProps) => <Button aria-disabled={!useIsSeen(true)} {...props} />;
 
-/** Above the terminal, which may have little more than its first lines. */
-function ClosedBar({ session }: Pick<TerminalConnectionOverlayProps, 'session'>) {
+/** Above what the terminal has shown so far, which can be read and scrolled meanwhile. */
+function ConnectionBar({
+  session,
+  colors,
+  onConnect,
+}: TerminalConnectionOverlayProps & { onConnect: () => void }) {
   const { t } = useTranslation('terminal');
-  const { connectionError } = session;
+  const { t: common } = useTranslation('common');
+  const { title, connectionState, connectionError, managedSession } = session;
+  const question = managedSession && questionOf(managedSession);
+  const isConnecting = connectionState === 'connecting' && !question;
+  const message = question
+    ? t(questionTitle(question))
+    : isConnecting
+      ? managedSession?.banner?.trim() || t('connection.connecting', { name: title })
+      : (connectionError ?? t('connection.disconnected'));
   return (
-    <div className={styles.bar} role="status">
-      <WifiOff size={18} />
-      <Text lines={3} className={styles.barText}>
-        {connectionError ?? t('connection.disconnected')}
+    <div className={styles.bar} role="status" onMouseDown={keepFocus}>
+      {isConnecting || managedSession?.willReconnect ? <Spinner size={18} /> : <WifiOff size={18} />}
+      <Text className={styles.barText}>
+        <LinkedText text={message} />
       </Text>
-      <ReconnectButton session={session} size="sm" />
+      <div className={styles.barActions}>
+        {connectionState === 'failed' && !question && <FailureHelps session={session} colors={colors} />}
+        {question ? (
+          <Button size="sm" label={common('actions.continue')} onClick={onConnect} />
+        ) : (
+          connectionState !== 'missing-host' && (
+            <ReconnectButton session={session} size="sm" loading={isConnecting} onPress={onConnect} />
+          )
+        )}
+      </div>
     </div>
   );
 }
@@ -109,16 +139,23 @@ function ClosedBar({ session }: Pick<TerminalConnectionOverlayProps, 'session'>)
 const useSignIn = ({ managedSession, retry }: TerminalSessionController) =>
   useSignInAgain(managedSession?.zorvaneTarget?.profileId, retry);
 
-function ReconnectButton({ session, size }: { session: TerminalSessionController; size?: 'sm' }) {
+function ReconnectButton({
+  session,
+  onPress,
+  ...rest
+}: Pick<ButtonProps, 'size' | 'loading'> & { session: TerminalSessionController; onPress?: () => void }) {
   const { t } = useTranslation('terminal');
   const { t: hostText } = useTranslation('hosts');
   const signIn = useSignIn(session);
   return (
     <Button
-      {...(size && { size })}
+      {...rest}
       icon={signIn ? LogIn : RefreshCw}
       label={signIn ? hostText('status.signIn') : t('connection.reconnect')}
-      onClick={signIn ?? session.retry}
+      onClick={() => {
+        onPress?.();
+        (signIn ?? session.retry)();
+      }}
     />
   );
 }
@@ -127,11 +164,6 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
   const { t } = useTranslation('terminal');
   const { t: pageText } = useTranslation('page');
   const { connectionState, connectionError, managedSession, disconnect } = session;
-  const failedAt = managedSession?.failedAt;
-  // It may want another key.
-  const isHostToBlame = !failedAt || failedAt.kind === 'key';
-  // A bastion's hosts are not the user's to edit.
-  const savedHostId = managedSession?.zorvaneTarget ? undefined : managedSession?.hostId;
   const isMissing = connectionState === 'missing-host';
   const signIn = useSignIn(session);
   // The first line is for the user, the others say what the system said.
@@ -156,11 +188,7 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
           </Text>
         )}
         <div className={styles.helps}>
-          <TerminalDebugLog lines={managedSession?.debugLog ?? null} colors={colors} />
-          {failedAt && <RecordButton place={failedAt} />}
-          {savedHostId && isHostToBlame && (
-            <RecordButton place={{ kind: 'host', id: savedHostId, name: session.title }} />
-          )}
+          <FailureHelps session={session} colors={colors} />
         </div>
         <div className={styles.actions}>
           <LeaveButton
@@ -173,5 +201,24 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
         </div>
       </div>
     </div>
+  );
+}
+
+/** They lead to the record in which it can be put right. */
+function FailureHelps({ session, colors }: TerminalConnectionOverlayProps) {
+  const { connectionState, managedSession, title } = session;
+  const failedAt = managedSession?.failedAt;
+  // A bastion's hosts are not the user's to edit.
+  const isSaved = managedSession && !managedSession.zorvaneTarget && connectionState !== 'missing-host';
+  // The host may want another key.
+  const isHostToBlame = !failedAt || failedAt.kind === 'key';
+  return (
+    <>
+      <TerminalDebugLog lines={managedSession?.debugLog ?? null} colors={colors} />
+      {failedAt && <RecordButton place={failedAt} />}
+      {isSaved && isHostToBlame && (
+        <RecordButton place={{ kind: 'host', id: managedSession.hostId, name: title }} />
+      )}
+    </>
   );
 }

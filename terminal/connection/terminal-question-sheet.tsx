@@ -28,7 +28,7 @@ export function TerminalQuestionSheet({ session, colors, onCancel }: TerminalQue
 
   // What a server says meanwhile may be what it waits for: an address to log in at.
   const isTrying = !question && session.status === 'connecting' && !session.banner;
-  const title = t(titleOf(shown));
+  const title = t(questionTitle(shown));
   const panel = { title, session, isTrying, onCancel };
   return (
     <AppSheet
@@ -54,7 +54,7 @@ type Question = HostKeyQuestion | AuthenticationPrompt;
 
 const isHostKey = (question: Question): question is HostKeyQuestion => 'publicKey' in question;
 
-function titleOf(question: Question) {
+export function questionTitle(question: Question) {
   if (!isHostKey(question)) return loginTitles[question.type];
   return question.code === 'ssh_host_key_changed' ? 'hostKey.changedTitle' : 'hostKey.confirmTitle';
 }

@@ -13,6 +13,8 @@ export interface TerminalSessionController {
   /** User name, address and port. */
   subtitle: string;
   connectionState: TerminalConnectionState;
+  /** There has been a connection, and what it has shown stays to be read. */
+  hasText: boolean;
   /** Why there is no connection, in the user's words. */
   connectionError: string | null;
   canWrite: boolean;
@@ -22,7 +24,10 @@ export interface TerminalSessionController {
   retry: () => void;
   /** Ends the session. Another terminal takes its place, where there is one; else the screen is left. */
   close: () => void;
-  /** Leaves the screen and ends the session. */
+  /**
+   * Gives up the attempt to connect. A first one takes its terminal along, and the screen is left. Else all that was there
+   * before stays.
+   */
   disconnect: () => void;
   /** With a file it opens that in the editor. */
   openSFTP: (textFile?: string) => void;

@@ -54,6 +54,7 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
   const connectionState = session ? stateOf(session) : found.id === undefined ? 'connecting' : 'missing-host';
   const isMissing = connectionState === 'missing-host';
   const host = session?.host ?? null;
+  const hasText = Boolean(session?.connectedAt);
   const canWrite = connectionState === 'connected' && session?.nativeSessionId != null;
   const supportsSSHTools = session?.protocol === 'ssh';
   const canOpenSFTP = canWrite && supportsSSHTools && !host?.restrictedShell;
@@ -67,6 +68,7 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
       ? terminalPlace(session)
       : t(isMissing ? 'session.noHostSelected' : 'session.hostLoading'),
     connectionState,
+    hasText,
     connectionError: session?.error ?? found.error ?? (isMissing ? t('session.missingTarget') : null),
     canWrite,
     supportsSSHTools,
@@ -76,6 +78,8 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
     },
     close,
     disconnect() {
+      // Until the host hears it, the terminal says what it waits for.
+      if (id && hasText) return void sshSessionManager.decline(id).catch(() => {});
       leave();
       if (id) void sshSessionManager.destroy(id);
     },
@@ -134,7 +138,8 @@ async function openHost(hostId: string): Promise<string | null> {
   return sshSessionManager.openHostSession(host.id, { protocol });
 }
 
-function stateOf({ pendingHostKey, status }: ManagedSSHSession): TerminalConnectionState {
+function stateOf({ pendingHostKey, status, closeReason }: ManagedSSHSession): TerminalConnectionState {
+  if (closeReason === 'host-deleted') return 'missing-host';
   if (!pendingHostKey) return status;
   return pendingHostKey.code === 'ssh_host_key_changed' ? 'host-key-changed' : 'host-key-unknown';
 }

@@ -1,5 +1,5 @@
-import type { MouseEvent } from 'react';
 import { useInteractionState } from '#terminal/interaction/use-interaction-state.ts';
+import { keepFocus } from '#terminal/keep-focus.ts';
 import { CompactKeyStrip } from '#terminal/keys/compact-key-strip.tsx';
 import { useBackCloses } from '#ui/navigation/screen.tsx';
 import type { DockToolProps } from './dock-tools.tsx';
@@ -29,9 +29,4 @@ export function TerminalDock(of: DockToolProps) {
       )}
     </div>
   );
-}
-
-/** The sheets of a panel aren't part of the dock, though React sends their events here. */
-function keepFocus(event: MouseEvent): void {
-  if (event.currentTarget.contains(event.target as Node)) event.preventDefault();
 }

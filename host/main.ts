@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { enableCompileCache } from 'node:module';
 import { hostname, userInfo } from 'node:os';
 import { join } from 'node:path';
@@ -14,6 +14,8 @@ import { chosenDataFolder } from './system-folders.ts';
 
 /** A server that no longer answers must not hold up the end, nor work without one, for which `process.exit` would wait. */
 const closePatience = 5_000;
+/** In bytes. With less, the library can't even be opened. */
+const leastRoom = 4_000_000;
 
 const { VELMORA_PORT = '7422', VELMORA_OPEN } = process.env;
 
@@ -25,8 +27,9 @@ printPlainly(process.stderr);
 // Nor may one forgotten failure end them all.
 process.on('unhandledRejection', (error) => console.error('A failure was not dealt with.', error));
 
+const dataFolder = chosenDataFolder();
 try {
-  const dataFolder = prepareDataFolder(chosenDataFolder());
+  prepareDataFolder(dataFolder);
   await start(dataFolder, readPort(VELMORA_PORT));
 } catch (error) {
   const { code = '', message } = error as NodeJS.ErrnoException;
@@ -34,6 +37,10 @@ try {
   if (['EACCES', 'EPERM'].includes(code))
     console.error(
       'This belongs to another user, as after a start with sudo. Velmora needs your own library.',
+    );
+  if (isFull(dataFolder))
+    console.error(
+      `The disk that holds ${dataFolder} is full. Make room there and start Velmora again: all is still there.`,
     );
   process.exit(1);
 }
@@ -101,7 +108,7 @@ async function end(host: StartedHost): Promise<void> {
 }
 
 /** Only the user may look into it. A folder with other things in it, and no library, keeps its rights. */
-function prepareDataFolder(folder: string): string {
+function prepareDataFolder(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const names = readdirSync(folder);
   if (names.length > 0 && !names.some((name) => name === lockFileName || /^velmora-v\d+\.db$/.test(name)))
@@ -109,7 +116,15 @@ function prepareDataFolder(folder: string): string {
   chmodSync(folder, 0o700);
   // Marks it as ours from the first moment, should this start be cut short.
   writeFileSync(join(folder, lockFileName), '', { flag: 'a' });
-  return folder;
+}
+
+function isFull(folder: string): boolean {
+  try {
+    const { bavail, bsize } = statfsSync(folder);
+    return bavail * bsize < leastRoom;
+  } catch {
+    return false;
+  }
 }
 
 function readPort(text: string): number {

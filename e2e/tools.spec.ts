@@ -54,6 +54,14 @@ test('a tmux workspace is made, left and found again from the Hosts tab', async 
   await page.getByRole('dialog').getByRole('button', { name: 'tmux' }).click();
   await button(page, 'Switch to tmux workspace deploy').click();
   await expect(shownRows(page)).toContainText('[deploy]');
+  // A name that is taken stays to be corrected.
+  await button(page, 'Create tmux workspace').click();
+  const name = page.getByRole('textbox', { name: 'Create tmux workspace' });
+  await name.fill('deploy');
+  await button(page, 'Create workspace').click();
+  await expect(page.getByText(/duplicate session/)).toBeVisible();
+  await expect(name).toHaveValue('deploy');
+  await button(page, 'Cancel').click();
   await button(page, 'Destroy tmux workspace deploy').click();
   await confirm(page, 'Destroy');
   await expect(button(page, 'Destroy tmux workspace deploy')).toBeHidden();

@@ -11,7 +11,6 @@ import { deleteAIConversation } from '#ai/conversations/delete-conversations.hos
 import { i18n } from '#core/localization/i18n.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
-import { useRunning } from '#ui/alerts/use-running.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { NativeTextPrompt } from '#ui/controls/native-text-prompt.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
@@ -118,11 +117,6 @@ interface RenamePromptProps {
 function RenamePrompt({ conversation, colorScheme, onClose }: RenamePromptProps) {
   const { t } = useTranslation('ai');
   const { t: common } = useTranslation('common');
-  const { running, run } = useRunning();
-  const rename = async (id: string, text: string) => {
-    await renameAIConversation(id, text);
-    onClose();
-  };
   return (
     <NativeTextPrompt
       visible={conversation !== null}
@@ -131,15 +125,12 @@ function RenamePrompt({ conversation, colorScheme, onClose }: RenamePromptProps)
       initialValue={conversation?.title ?? ''}
       cancelLabel={common('actions.cancel')}
       confirmLabel={common('actions.save')}
-      busy={running !== null}
       {...(colorScheme && { colorScheme })}
       validate={(text) =>
         text.trim() !== '' && text.trim() !== conversation?.title && text.trim().length <= longestTitle
       }
       onClose={onClose}
-      onSubmit={(text) =>
-        conversation && void run('rename', t('history.renameTitle'), () => rename(conversation.id, text))
-      }
+      onSubmit={async (text) => conversation && renameAIConversation(conversation.id, text)}
     />
   );
 }

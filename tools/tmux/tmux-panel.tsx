@@ -72,11 +72,7 @@ export function TmuxPanel({ session }: DockToolProps) {
         confirmLabel={t(named ? 'tmux.saveAction' : 'tmux.createAction')}
         validate={(text) => tmuxSessionName.test(text.trim()) && text.trim() !== named?.name}
         onClose={() => setIsNaming(false)}
-        onSubmit={(text) => {
-          setIsNaming(false);
-          if (named) tmux.rename(named, text);
-          else tmux.create(text);
-        }}
+        onSubmit={(text) => (named ? tmux.rename(named, text) : tmux.create(text))}
       />
     </ToolPanel>
   );

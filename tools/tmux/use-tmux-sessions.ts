@@ -18,8 +18,9 @@ interface TmuxSessions {
   refresh: () => void;
   exit: () => void;
   attach: (session: TmuxSession) => void;
-  create: (name: string) => void;
-  rename: (session: TmuxSession, name: string) => void;
+  /** These two reject: their user may correct the name. */
+  create: (name: string) => Promise<void>;
+  rename: (session: TmuxSession, name: string) => Promise<void>;
   destroy: (session: TmuxSession) => void;
 }
 
@@ -48,22 +49,23 @@ export function useTmuxSessions({
     setFailure(null);
     try {
       await work();
-    } catch (reason) {
-      setFailure(translateError(reason));
+    } finally {
+      await refresh();
+      setIsChanging(false);
     }
-    await refresh();
-    setIsChanging(false);
   };
+  const tryTo = (work: () => Promise<void>) =>
+    void change(work).catch((reason) => setFailure(translateError(reason)));
   return {
     list: answer,
     currentName,
     error: failure ?? error,
     isBusy,
-    refresh: () => void change(async () => {}),
-    exit: () => void change(() => sshSessionManager.exitTmuxSession(id)),
-    attach: (session) => void change(() => sshSessionManager.attachTmuxSession(id, session)),
-    create: (name) => void change(() => sshSessionManager.createTmuxSession(id, name)),
-    rename: (session, name) => void change(() => sshSessionManager.renameTmuxSession(id, session, name)),
-    destroy: (session) => void change(() => sshSessionManager.killTmuxSession(id, session)),
+    refresh: () => tryTo(async () => {}),
+    exit: () => tryTo(() => sshSessionManager.exitTmuxSession(id)),
+    attach: (session) => tryTo(() => sshSessionManager.attachTmuxSession(id, session)),
+    create: (name) => change(() => sshSessionManager.createTmuxSession(id, name)),
+    rename: (session, name) => change(() => sshSessionManager.renameTmuxSession(id, session, name)),
+    destroy: (session) => tryTo(() => sshSessionManager.killTmuxSession(id, session)),
   };
 }

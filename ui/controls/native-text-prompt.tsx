@@ -1,4 +1,5 @@
 import { useId, useState } from 'react';
+import { useSaving } from '#ui/form/use-saving.ts';
 import alert from './alert-dialog.module.css';
 import { AppDialog } from './app-dialog.tsx';
 import { Button } from './button.tsx';
@@ -15,18 +16,15 @@ interface NativeTextPromptProps {
   placeholder?: string | undefined;
   cancelLabel: string;
   confirmLabel: string;
-  /** Why a text can't be confirmed. */
-  validationMessage?: string | undefined;
-  /** The answer is being worked on: nothing can be changed or closed. */
-  busy?: boolean;
   /** For a prompt above a panel that is always dark. */
   colorScheme?: 'dark' | 'light';
   validate?: (text: string) => boolean;
   onClose: () => void;
-  onSubmit: (text: string) => void;
+  /** Rejects with what is wrong. */
+  onSubmit: (text: string) => Promise<unknown>;
 }
 
-/** An alert that asks for a line of text. */
+/** An alert that asks for a line of text. It closes once that is done: with a refusal, the text stays to be corrected. */
 export function NativeTextPrompt({
   visible,
   title,
@@ -35,8 +33,6 @@ export function NativeTextPrompt({
   placeholder,
   cancelLabel,
   confirmLabel,
-  validationMessage,
-  busy = false,
   colorScheme,
   validate = () => true,
   onClose,
@@ -44,20 +40,28 @@ export function NativeTextPrompt({
 }: NativeTextPromptProps) {
   const id = useId();
   const [text, setText] = useState(initialValue);
+  const { saving, isHeld, message: refusal, setMessage: setRefusal, save } = useSaving();
   const [opened, setOpened] = useState({ visible, initialValue });
   if (opened.visible !== visible || opened.initialValue !== initialValue) {
     setOpened({ visible, initialValue });
     // While it closes it keeps what was typed.
-    if (visible) setText(initialValue);
+    if (visible) {
+      setText(initialValue);
+      setRefusal(null);
+    }
   }
   const isValid = validate(text);
-  const explanation = !isValid && validationMessage;
+  const submit = () =>
+    save(async () => {
+      await onSubmit(text);
+      onClose();
+    });
 
   return (
     <AppDialog
       visible={visible}
       accessibilityLabel={title}
-      dismissible={!busy}
+      dismissible={!isHeld}
       frameStyle={{ maxWidth: 360, background: 'var(--surface-raised)', colorScheme }}
       onClose={onClose}
     >
@@ -65,7 +69,7 @@ export function NativeTextPrompt({
         className={styles.form}
         onSubmit={(event) => {
           event.preventDefault();
-          if (isValid && !busy) onSubmit(text);
+          if (isValid) void submit();
         }}
       >
         <h2 className={alert.title}>{title}</h2>
@@ -75,31 +79,34 @@ export function NativeTextPrompt({
           className={styles.field}
           aria-label={title}
           // What stood there already is not wrong.
-          aria-invalid={(!isValid && text !== initialValue) || undefined}
-          aria-describedby={explanation ? id : undefined}
+          aria-invalid={Boolean(refusal) || (!isValid && text !== initialValue) || undefined}
+          aria-describedby={refusal ? id : undefined}
           enterKeyHint="done"
           placeholder={placeholder}
-          disabled={busy}
+          readOnly={saving}
           value={text}
           onFocus={({ target }) => target.select()}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => {
+            setText(event.target.value);
+            setRefusal(null);
+          }}
         />
         <Text id={id} className={styles.explanation} role="status">
-          {explanation}
+          {refusal}
         </Text>
         <div className={alert.buttons}>
           <Button
             variant="secondary"
             className={alert.button}
             label={cancelLabel}
-            disabled={busy}
+            disabled={isHeld}
             onClick={onClose}
           />
           <Button
             type="submit"
             className={alert.button}
             label={confirmLabel}
-            loading={busy}
+            loading={saving}
             disabled={!isValid}
           />
         </div>

@@ -38,13 +38,7 @@ function DirectorySheet({ visible, question }: { visible: boolean; question: Dir
     }
   };
   const create = async (name: string) => {
-    if (!directory) return;
-    setIsNaming(false);
-    try {
-      await open((await question.folders.create(directory.uri, name.trim())).uri);
-    } catch (error) {
-      setMessage(translateError(error));
-    }
+    if (directory) await open((await question.folders.create(directory.uri, name.trim())).uri);
   };
 
   return (

@@ -123,11 +123,7 @@ export function LayerGallery() {
         cancelLabel={i18n.t('common:actions.cancel')}
         confirmLabel={i18n.t('common:actions.save')}
         validate={(text) => text !== ''}
-        validationMessage={i18n.t('networkProxies:invalid')}
-        onSubmit={(text) => {
-          setLayer(null);
-          toast.message(text);
-        }}
+        onSubmit={async (text) => toast.message(text)}
       />
     </Screen>
   );

@@ -1,6 +1,4 @@
 import { Folder, FolderPlus } from 'lucide-react';
-import { useState } from 'react';
-import { translateError } from '#core/errors/translate-error.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { NativeTextPrompt } from '#ui/controls/native-text-prompt.tsx';
 import { useFreshState } from '#ui/controls/use-fresh-state.ts';
@@ -114,20 +112,6 @@ interface NewGroupPromptProps extends Pick<GroupPickerSheetProps, 'of'> {
 function NewGroupPrompt({ of, visible, initialName, onCreate, onClose }: NewGroupPromptProps) {
   const { t } = useTranslation(of);
   const { t: common } = useTranslation('common');
-  const [busy, setBusy] = useState(false);
-  const [refused, setRefused] = useState<{ name: string; reason: string } | null>(null);
-
-  const create = async (name: string) => {
-    setBusy(true);
-    try {
-      await onCreate(name);
-      onClose();
-    } catch (error) {
-      setRefused({ name, reason: translateError(error) });
-    } finally {
-      setBusy(false);
-    }
-  };
   return (
     <NativeTextPrompt
       visible={visible}
@@ -136,10 +120,7 @@ function NewGroupPrompt({ of, visible, initialName, onCreate, onClose }: NewGrou
       initialValue={initialName}
       cancelLabel={common('actions.cancel')}
       confirmLabel={common('actions.create')}
-      busy={busy}
-      validate={(name) => name !== refused?.name}
-      validationMessage={refused?.reason}
-      onSubmit={create}
+      onSubmit={onCreate}
       onClose={onClose}
     />
   );

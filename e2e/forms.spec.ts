@@ -62,10 +62,8 @@ test('what was typed is there after a reload and in another window, but for pass
   }
 });
 
-test('a new host that was saved as its page went away is no unsaved one in the next @wide', async ({
-  page,
-  app,
-}) => {
+/** The result ends all that a page that loads from now on hears of the host. */
+async function silenceable(page: Page): Promise<() => void> {
   let silence = () => {};
   await page.routeWebSocket(/./, (socket) => {
     let isHeard = true;
@@ -77,6 +75,28 @@ test('a new host that was saved as its page went away is no unsaved one in the n
       if (isHeard) socket.send(message);
     });
   });
+  return () => silence();
+}
+
+test('a form whose save hangs can be left, and the save goes on @phone', async ({ page }) => {
+  const silence = await silenceable(page);
+  await page.reload();
+  await addHost(page);
+  await field(page, 'Host').fill('web.example.com');
+  silence();
+  await button(page, 'Save').click();
+  await expect(button(page, 'Back')).toBeDisabled();
+  await button(page, 'Back').click();
+  await expect(button(page, 'Add host or group')).toBeVisible();
+  await page.reload();
+  await expect(page.getByText('web.example.com').first()).toBeVisible();
+});
+
+test('a new host that was saved as its page went away is no unsaved one in the next @wide', async ({
+  page,
+  app,
+}) => {
+  const silence = await silenceable(page);
   await page.reload();
   await addHost(page);
   await field(page, 'Host').fill('web.example.com');

@@ -1,5 +1,8 @@
 import { useRef, useState } from 'react';
 import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
+import { useIsHeld } from '#ui/form/use-is-held.ts';
 import { withLostSecretsDecision } from './decide-lost-secrets.ts';
 import { withServerKeyDecision } from './decide-server-key.ts';
 
@@ -18,14 +21,17 @@ export interface SyncAction {
     work: () => Promise<Result>,
     onDone?: (result: Result) => void,
   ) => Promise<void>;
-  /** Stops waiting for what runs. */
+  /** Stops waiting for what runs. A save goes on, and its failure is told wherever its user is then. */
   abandon: () => void;
+  /** Whether back may do so. */
+  canAbandon: boolean;
 }
 
 /** One action at a time: another one is ignored meanwhile. `afterwards` brings the screen up to date before it ends. */
 export function useSyncAction(afterwards?: () => Promise<unknown>): SyncAction {
   const [busy, setBusy] = useState<SyncActionName | null>(null);
   const [error, setError] = useState<string | null>(null);
+  const isHeld = useIsHeld(busy === 'save');
   const running = useRef<object | null>(null);
   const end = () => {
     running.current = null;
@@ -36,6 +42,7 @@ export function useSyncAction(afterwards?: () => Promise<unknown>): SyncAction {
     error,
     clearError: () => setError(null),
     abandon: end,
+    canAbandon: busy === 'test' || (busy === 'save' && !isHeld),
     async run(name, work, onDone) {
       if (running.current) return;
       const run = {};
@@ -46,7 +53,9 @@ export function useSyncAction(afterwards?: () => Promise<unknown>): SyncAction {
         const result = await withLostSecretsDecision(() => withServerKeyDecision(work));
         if (running.current === run) onDone?.(result);
       } catch (failure) {
-        if (running.current === run && !isCancelledError(failure)) setError(translateError(failure));
+        const isWaitedFor = running.current === run;
+        if (isWaitedFor && !isCancelledError(failure)) setError(translateError(failure));
+        if (!isWaitedFor && name === 'save') void showOperationError(i18n.t('errors:saveFailed'), failure);
       }
       await afterwards?.();
       if (running.current === run) end();

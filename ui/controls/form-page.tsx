@@ -43,13 +43,13 @@ export function FormPage({
 }: FormPageProps) {
   const { t } = useTranslation('common');
   const { horizontalPadding } = useAdaptiveLayout();
-  const { saving } = form;
+  const { saving, isHeld } = form;
   return (
     <Screen>
       <NavigationBar
         title={title}
         contentMaxWidth={680}
-        backDisabled={saving}
+        backDisabled={isHeld}
         onBack={onBack}
         action={
           showSaveAction && (

@@ -25,8 +25,9 @@ interface FormSheetProps {
   saveActionVariant?: 'text' | 'done';
   showSaveAction?: boolean;
   closeLabel?: string | undefined;
-  /** The caller is busy: nothing else may start, and the sheet stays. */
+  /** The caller is busy: nothing else may start, and the sheet stays unless `isHeld` says otherwise. */
   saving?: boolean;
+  isHeld?: boolean;
   canSave?: boolean;
   onSave?: () => void;
   onClose: () => void;
@@ -52,6 +53,7 @@ export function FormSheet({
   showSaveAction = true,
   closeLabel,
   saving = form?.saving ?? false,
+  isHeld = form?.isHeld ?? saving,
   canSave = false,
   onSave,
   onClose,
@@ -69,7 +71,7 @@ export function FormSheet({
     <AppPageSheet
       visible={visible}
       accessibilityLabel={title}
-      dismissible={!saving}
+      dismissible={!isHeld}
       {...(frameStyle && { frameStyle })}
       onClose={onClose}
       onClosed={onClosed}
@@ -79,7 +81,7 @@ export function FormSheet({
         title={headerCenter ? '' : title}
         titleAccessory={headerCenter}
         backAccessibilityLabel={closeLabel ?? t('actions.cancel')}
-        backDisabled={saving}
+        backDisabled={isHeld}
         onBack={onClose}
         action={showSaveAction && saveAction()}
       />

@@ -2,9 +2,11 @@ import { type SetStateAction, useEffect, useRef, useState } from 'react';
 import { EditConflict, type Opened } from '#core/local-data/edit-conflict.ts';
 import { isSame } from '#core/local-data/merge-edit.ts';
 import { findRecordNames } from '#core/local-data/record-names.host.ts';
+import { i18n } from '#core/localization/i18n.ts';
 import { NotesOfKind } from '#core/page-notes.ts';
 import { isPlainRecord } from '#core/plain-record.ts';
 import { withoutSecrets } from '#core/secret-fields.ts';
+import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { askBeforeLeaving } from '#ui/navigation/ask-before-leaving.ts';
 import { useBackCloses, useScreenName } from '#ui/navigation/screen.tsx';
 import { askWhichToKeep } from './ask-which-to-keep.ts';
@@ -24,8 +26,10 @@ export type Form<Draft extends object> = ReturnType<typeof useForm<Draft>>;
 
 /** What a page or sheet shows of its form. */
 export interface FormState {
-  /** The save is running: nothing else may start, and the form stays. */
+  /** The save is running: nothing else may start. */
   saving: boolean;
+  /** The form stays, as its save is about to end. One that hangs can be left, and goes on. */
+  isHeld: boolean;
   /** Why the last one has failed. */
   message: string | null;
   /** Set while the form goes on with what an earlier page has left. */
@@ -54,8 +58,10 @@ export function useForm<Draft extends object>(
     return { opened, draft: opened };
   });
   const { opened, draft, withoutLeft } = texts;
-  const { saving, message, setMessage, save } = useSaving(failureTitle);
+  const { saving, isHeld, message, setMessage, save } = useSaving(failureTitle);
   const isNoted = useRef(false);
+  const isStoring = useRef(false);
+  const isLeft = useRef(false);
 
   const begin = (next: Draft) => {
     setMessage(null);
@@ -89,8 +95,10 @@ export function useForm<Draft extends object>(
       });
     };
     leftForms.read(id).then(goOn, () => {});
+    isLeft.current = false;
     return () => {
-      if (isNoted.current) leftForms.forget(id);
+      isLeft.current = true;
+      if (isNoted.current && !isStoring.current) leftForms.forget(id);
     };
   }, [id]);
 
@@ -108,8 +116,7 @@ export function useForm<Draft extends object>(
   const hasSecret = !isSame(draft, withSecretsOf(opened, withoutSecrets(draft)));
   useEffect(() => (hasSecret ? askBeforeLeaving() : undefined), [hasSecret]);
 
-  // A form that left while it saves would take the screen below along when it has finished.
-  useBackCloses(saving, () => {});
+  useBackCloses(isHeld, () => {});
 
   const change = (changes: Partial<Draft>) => setDraft((now) => ({ ...now, ...changes }));
   return {
@@ -121,24 +128,34 @@ export function useForm<Draft extends object>(
     /** For a form that stays when it closes: it opens with this. */
     begin,
     saving,
+    isHeld,
     message,
     setMessage,
     discardLeft: withoutLeft ? () => begin(withoutLeft) : null,
 
     /**
      * One at a time; the form keeps what was entered when it fails. `done` leaves it, without a result when the user lets
-     * the record stay deleted.
+     * the record stay deleted. Who has left it meanwhile is only told of a failure, and finds what he typed in the next one.
      */
     save: <Saved>(
       store: (asOpened: AsOpened) => Promise<Saved>,
       done: (saved: Saved | null) => void,
     ): Promise<void> =>
       save(async () => {
-        const end = await storeAsDecided(store);
-        if (!end) return;
-        isNoted.current = false;
-        leftForms.forget(id);
-        done(end.saved);
+        isStoring.current = true;
+        try {
+          const end = await storeAsDecided(store);
+          if (!end) return;
+          isNoted.current = false;
+          leftForms.forget(id);
+          // It would take the screen below along.
+          if (!isLeft.current) done(end.saved);
+        } catch (error) {
+          if (!isLeft.current) throw error;
+          await showOperationError(failureTitle ?? i18n.t('errors:saveFailed'), error);
+        } finally {
+          isStoring.current = false;
+        }
       }),
   };
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { translateError } from '#core/errors/translate-error.ts';
+import { useIsHeld } from './use-is-held.ts';
 
 /** One save at a time. `message`: why the last one has failed. */
 export function useSaving(failureTitle?: string) {
@@ -17,5 +18,5 @@ export function useSaving(failureTitle?: string) {
       setSaving(false);
     }
   };
-  return { saving, message, setMessage, save };
+  return { saving, isHeld: useIsHeld(saving), message, setMessage, save };
 }

@@ -48,10 +48,9 @@ export function SyncEditScreen({
   /** Another place can have a password of its own. */
   const [isRefused, setRefused] = useState(false);
   const action = useSyncAction();
-  const { busy, error } = action;
+  const { busy, error, canAbandon } = action;
   useBackCloses(true, onClose);
-  // A save ends on this screen.
-  useBackCloses(busy !== null, () => busy === 'test' && action.abandon());
+  useBackCloses(busy !== null, () => canAbandon && action.abandon());
 
   const save = () =>
     action.run('save', async () => {
@@ -89,10 +88,10 @@ export function SyncEditScreen({
   return (
     <FormPage
       title={t('settings.editTitle')}
-      form={{ ...connection.form, saving: busy === 'save' }}
+      form={{ ...connection.form, saving: busy === 'save', isHeld: busy === 'save' && !canAbandon }}
       canSave={busy === null}
       onSave={() => void save()}
-      onBack={busy === 'test' ? action.abandon : onClose}
+      onBack={canAbandon ? action.abandon : onClose}
     >
       {busy && <SyncOperationStatus phase={phase} />}
       <SyncErrorBanner message={error ?? connection.region.error} />

@@ -57,7 +57,7 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
   const [remember, setRemember] = useState(true);
   const [direction, setDirection] = useState<'download' | 'upload'>('upload');
   const action = useSyncAction();
-  const { busy, error } = action;
+  const { busy, error, canAbandon } = action;
   const isReady = passphrase !== '' && (found.remote !== null || passphrase === confirmation);
 
   const goTo = (next: Step) => {
@@ -66,8 +66,7 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
   };
   const goBack = () => goTo(step === 'first-sync' ? 'password' : 'connection');
   useBackCloses(step !== 'connection', goBack);
-  // A save ends on this screen.
-  useBackCloses(busy !== null, () => busy === 'test' && action.abandon());
+  useBackCloses(busy !== null, () => canAbandon && action.abandon());
 
   const lookAtPlace = () => {
     const prepare = async (): Promise<Found> => {
@@ -115,10 +114,10 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
       title={t(step === 'password' && found.remote ? 'settings.syncPassword' : titles[step])}
       saveLabel={t('settings.continue')}
       showSaveAction={step !== 'first-sync'}
-      form={{ ...connection.form, saving: busy === 'save' }}
+      form={{ ...connection.form, saving: busy === 'save', isHeld: busy === 'save' && !canAbandon }}
       canSave={busy === null && (step === 'connection' || isReady)}
       onSave={() => (step === 'connection' ? void lookAtPlace() : goTo('first-sync'))}
-      onBack={busy === 'test' ? action.abandon : leave}
+      onBack={canAbandon ? action.abandon : leave}
       contentKey={step}
     >
       <Text className={styles.step}>

@@ -81,7 +81,7 @@ test('an instance is registered with its account and key, beside what came meanw
     ...{ apiToken: instance.access.token, managedKeyFingerprint: 'SHA256:lab' },
     managedKeyName: defaultManagedKeyName('new'),
   });
-  expect(JSON.parse(instance.requests[1]?.body ?? '')).toEqual({
+  expect(JSON.parse(instance.requests.find(({ body }) => body)?.body ?? '')).toEqual({
     name: connected.managedKeyName,
     publicKey: expect.stringMatching(/^ssh-ed25519 /),
   });
@@ -108,6 +108,8 @@ test('whatever goes wrong is told, and nothing is stored', async () => {
   const cases: [profile: Partial<ZorvaneProfile>, back: typeof tamper, reason: string][] = [
     [{ baseUrl: 'bastion.test' }, () => {}, 'errors:zorvane.invalidServiceUrl'],
     [{ baseUrl: 'ftp://bastion.test' }, () => {}, 'errors:zorvane.serviceUrlHttp'],
+    // Nobody is led to a page that nothing serves.
+    [{ baseUrl: 'http://127.0.0.1:1' }, () => expect.unreachable(), 'ECONNREFUSED'],
     [{}, (back) => back.set('error', 'no'), 'errors:zorvane.authDenied'],
     [{}, (back) => back.set('token', ' '), 'errors:zorvane.authTokenMissing'],
     // A forged way back reaches nobody; here the user then gives up.

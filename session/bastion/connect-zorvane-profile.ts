@@ -3,7 +3,7 @@ import { type Opened, shownLive } from '#core/local-data/edit-conflict.ts';
 import { readTrimmedText } from '#core/record-reader.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { upsertManagedKey } from './managed-key.ts';
-import { requestZorvaneJSON } from './request-zorvane-json.ts';
+import { reachZorvane, requestZorvaneJSON } from './request-zorvane-json.ts';
 import { saveZorvaneProfile } from './save-zorvane-profile.ts';
 import { authorizeInBrowser, newAuthorization } from './zorvane-authorizations.ts';
 import { normalizeZorvaneProfile, type ZorvaneProfile } from './zorvane-profile.ts';
@@ -23,6 +23,9 @@ export async function connectZorvaneProfile(
 ): Promise<void> {
   const address = readServiceURL(edited.baseUrl);
   const { baseUrl } = normalizeZorvaneProfile(edited);
+  // Else the user would wait for a page that never comes.
+  await reachZorvane(normalizeZorvaneProfile(edited));
+  signal?.throwIfAborted();
   const { token, tokenId } = await authorize(baseUrl, signal);
   const profile = normalizeZorvaneProfile({
     ...edited,

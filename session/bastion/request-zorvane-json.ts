@@ -37,6 +37,17 @@ export async function requestZorvaneJSON<Request extends keyof BastionAnswers>(
   }
 }
 
+/** Rejects when nothing answers at the instance's address, whatever its answer says. */
+export async function reachZorvane(profile: ZorvaneProfile): Promise<void> {
+  try {
+    await platform()
+      .modules.find('VelmoraSSH')
+      ?.zorvaneRequest?.(accessOf(profile), 'GET', '/api/account/info', '');
+  } catch (error) {
+    if (!errorField(error, 'status')) throw error;
+  }
+}
+
 const accessOf = (profile: ZorvaneProfile): BastionAccess => ({
   baseUrl: profile.baseUrl,
   token: profile.apiToken,

@@ -125,6 +125,7 @@ const versionsOf = ({ dockerVersion, composeVersion }: DockerStatus): string =>
 /** Docker's own words say what else may be wrong. */
 function obstacleOf({ errorCode, message }: DockerStatus): string {
   if (errorCode === 'not_installed') return i18n.t('tools:docker.notInstalled');
-  if (errorCode === 'permission_denied') return i18n.t('tools:docker.permissionDenied');
+  if (errorCode === 'permission_denied')
+    return [i18n.t('tools:docker.permissionDenied'), i18n.t('tools:docker.newPermission')].join('\n');
   return [i18n.t('tools:docker.daemonUnavailable'), message].filter(Boolean).join('\n');
 }

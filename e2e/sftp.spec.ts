@@ -147,6 +147,19 @@ test('a text that was not saved survives a page that the phone drops @phone', as
   expect(readFileSync(join(folder, 'run.sh'), 'utf8')).toBe('echo 1\r\necho 2345\r\n');
 });
 
+test('who declines what a lost server asks keeps the text that he edits @phone', async ({ page }) => {
+  makeFolder('declined', { 'run.sh': 'echo 1\n' });
+  const own = await lab.start('sshd.b');
+  await openFolder(page, 'declined', own);
+  await page.getByRole('button', { name: /^File run.sh/ }).click();
+  await typeAtEndOfLine(page, 0, '2');
+  await lab.stop('sshd.b');
+  await lab.start('sshd.c', { port: Number(own) });
+  await button(page, 'Cancel connection').click();
+  await expect(button(page, 'Cancel connection')).toBeHidden();
+  await expect(editorLines(page).first()).toHaveText('echo 12');
+});
+
 test('permissions that were cancelled are forgotten @phone', async ({ page }) => {
   makeFolder('cancelled', { 'secret.env': '' });
   await openFolder(page, 'cancelled');

@@ -7,11 +7,13 @@ import type {
   SessionLatency,
 } from '#contract/ssh/session.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
+import { AppError } from '#core/errors/app-error.ts';
 import { classifyError, placeOfFailure } from '#core/errors/classify-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { recogniseServer } from '#core/hosts/known-host-store.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { localeFormat } from '#core/localization/locale-format.ts';
+import type { TextKey } from '#core/localization/text-key.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { promptForChallenge, promptForRefusedLogin } from './authentication-prompt.ts';
 import { loadZorvaneSSHAssets } from './bastion/zorvane-assets.host.ts';
@@ -20,7 +22,7 @@ import { listenToEngine } from './engine-client/engine.ts';
 import type { NativeSSHClient } from './engine-client/ssh-client.ts';
 import { findSessionServer } from './find-session-server.ts';
 import { wholeWay } from './leads-to-host.ts';
-import { type ManagedSSHSession, noConnection } from './managed-session.ts';
+import { type ManagedSSHSession, noConnection, type SessionCloseReason } from './managed-session.ts';
 import { RefusedPasswords } from './refused-passwords.ts';
 import { loginServers, SessionLogin } from './session-login.ts';
 import type { SessionStore } from './session-store.ts';
@@ -244,14 +246,10 @@ export class SessionConnector {
     if (error instanceof SSHAuthenticationError && config) {
       if (this.askForLogin(id, error, config)) return;
     }
-    if (classifyError(error) === 'errors:ssh.hostMissing') {
+    const closeReason = this.reasonToLeave(id, error);
+    if (closeReason) {
       const text = translateError(error);
-      this.store.update(id, {
-        ...noConnection,
-        status: 'disconnected',
-        closeReason: 'host-deleted',
-        error: text,
-      });
+      this.store.update(id, { ...noConnection, status: 'disconnected', closeReason, error: text });
       return;
     }
     const isUnanswered = Boolean(this.store.get(id)?.pendingAuthentication);
@@ -276,6 +274,13 @@ export class SessionConnector {
     const instance = this.store.get(id)?.zorvaneTarget?.profileId;
     // The way there doesn't tell whether the instance wants a new sign-in.
     if (instance) loadZorvaneSSHAssets(instance).catch(() => {});
+  }
+
+  /** Why another attempt would be in vain, or ask the same again. */
+  private reasonToLeave(id: string, error: unknown): SessionCloseReason | null {
+    if (classifyError(error) === 'errors:ssh.hostMissing') return 'host-deleted';
+    const isRefused = error instanceof AppError && refusals.has(error.translationKey);
+    return isRefused && this.store.get(id)?.connectedAt ? 'declined' : null;
   }
 
   /** False when no answer of the user's would help. */
@@ -356,6 +361,13 @@ export class SessionConnector {
     this.endedEarly.delete(connectionId);
   }
 }
+
+/** At a bastion, the user has closed the page that asked for his approval, or has said no there. */
+const refusals: ReadonlySet<string> = new Set<TextKey>([
+  'errors:zorvane.authCancelled',
+  'errors:zorvane.authDenied',
+  'errors:zorvane.assetAuthIncomplete',
+]);
 
 /** The user has accepted the key that stopped the connection, on another way to the server. */
 const isKnownServer = async (error: unknown): Promise<boolean> =>

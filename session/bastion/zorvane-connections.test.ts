@@ -292,6 +292,11 @@ test.runIf(labWorksHere)('an asset opens through the instance, with a login for 
   expect(manager.getSession(id)?.status).toBe('connected');
   expect(manager.getSFTPFavoriteScope(id)).toBe('zorvane:p/shop');
   expect(await listSessionHistories()).toEqual([]);
+  // Who closes the instance's page isn't led there again unasked.
+  answers['GET /api/portal/access-authorizations/status'] = { required: true };
+  answers['POST /api/portal/access-authorizations'] = { authorizeUrl: '/approve' };
+  await manager.retry(id);
+  expect(manager.getSession(id)).toMatchObject({ status: 'disconnected', closeReason: 'declined' });
   await manager.destroy(id);
 
   // With a key of its own the terminal asks the instance nothing before it comes.

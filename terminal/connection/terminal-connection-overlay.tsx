@@ -57,6 +57,7 @@ export function TerminalConnectionOverlay({ session, colors }: TerminalConnectio
 function ConnectingView({ session }: Pick<TerminalConnectionOverlayProps, 'session'>) {
   const { t } = useTranslation('terminal');
   const { host, title, subtitle, managedSession, disconnect } = session;
+  const progress = useProgress(session);
   const isWaitingForAnswer = managedSession?.status === 'failed';
   const banner = managedSession?.banner?.trim();
   return (
@@ -78,11 +79,7 @@ function ConnectingView({ session }: Pick<TerminalConnectionOverlayProps, 'sessi
         {!isWaitingForAnswer && (
           <Text className={styles.progress} role="status">
             <Spinner size={16} />
-            {managedSession?.codeWait
-              ? t('connection.codeWait', { count: managedSession.codeWait })
-              : host
-                ? t('connection.connecting', { name: title })
-                : t('session.hostLoading')}
+            {progress}
           </Text>
         )}
         {banner && (
@@ -96,6 +93,12 @@ function ConnectingView({ session }: Pick<TerminalConnectionOverlayProps, 'sessi
   );
 }
 
+function useProgress({ host, title, managedSession }: TerminalSessionController): string {
+  const { t } = useTranslation('terminal');
+  if (managedSession?.codeWait) return t('connection.codeWait', { count: managedSession.codeWait });
+  return host ? t('connection.connecting', { name: title }) : t('session.hostLoading');
+}
+
 /** While it connects again, other buttons come and go in this place. */
 const LeaveButton = (props: ButtonProps) => <Button aria-disabled={!useIsSeen(true)} {...props} />;
 
@@ -107,13 +110,14 @@ function ConnectionBar({
 }: TerminalConnectionOverlayProps & { onConnect: () => void }) {
   const { t } = useTranslation('terminal');
   const { t: common } = useTranslation('common');
-  const { title, connectionState, connectionError, managedSession } = session;
+  const { connectionState, connectionError, managedSession } = session;
+  const progress = useProgress(session);
   const question = managedSession && questionOf(managedSession);
   const isConnecting = connectionState === 'connecting' && !question;
   const message = question
     ? t(questionTitle(question))
     : isConnecting
-      ? managedSession?.banner?.trim() || t('connection.connecting', { name: title })
+      ? managedSession?.banner?.trim() || progress
       : (connectionError ?? t('connection.disconnected'));
   return (
     <div className={styles.bar} role="status" onMouseDown={keepFocus}>

@@ -44,12 +44,14 @@ describe.runIf(labWorksHere)('a new page', () => {
       await shows(id, covered);
       await sessions.lab.stop('sshd.b');
       await sessions.until(id, ({ status }) => status !== 'connected');
+      // What the program has drawn can be read until then.
+      expect(sessions.terminals.readRecent(id, 500)).not.toContain('has been lost');
       await sessions.lab.start('sshd.b', { port });
       await sessions.until(id, ({ status }) => status === 'connected');
       await vi.waitFor(() => expect(terminal.buffer.active.type).toBe('normal'));
       await sessions.changePage();
       await sessions.manager.write(id, 'echo af""ter\r');
-      await shows(id, /^before[\s\S]*^after/m);
+      await shows(id, /^before[\s\S]*has been lost[\s\S]*^after/m);
     },
   );
 

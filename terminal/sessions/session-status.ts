@@ -8,6 +8,7 @@ export function sessionStatus(session: ManagedSSHSession): { label: TextPath<'se
   if (status === 'connected') return { label: 'status.connected', tone: 'success' };
   if (status === 'connecting') return { label: 'status.connecting', tone: 'info' };
   if (wasTurnedAway(session)) return { label: 'status.endedByServer', tone: 'warning' };
+  if (status === 'disconnected') return { label: 'status.closed', tone: 'warning' };
   if (pendingHostKey) return { label: 'status.confirmHostKey', tone: 'warning' };
   if (pendingAuthentication) return { label: 'status.waitingForAuthentication', tone: 'warning' };
   return { label: 'status.failed', tone: 'danger' };

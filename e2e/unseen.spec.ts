@@ -94,5 +94,5 @@ test('no rest of a line reaches a new shell, and none presses a button of a ques
   // It ends the attempt, and leaves what was there before.
   await page.keyboard.press('Enter');
   await expect(button(page, 'Reconnect')).toBeVisible();
-  await expect(shownRows(page)).toContainText('42');
+  await expect(shownRows(page)).toContainText('0 rests');
 });

@@ -9,6 +9,7 @@ import { createHostKeyCheck, hostKeyAlgorithms } from './host-key.ts';
 import { askingServer, createLogin } from './login.ts';
 import { type Hop, reach } from './reach.ts';
 import {
+  allowLongPackets,
   exchangeQuickly,
   guardChannels,
   ignoreFurtherHostKeys,
@@ -79,6 +80,7 @@ function logIn(
     .once('handshake', () => takeTurns(stream))
     .on('handshake', ({ kex, cs }) => {
       prepareKeys(client);
+      allowLongPackets(client);
       attempt.log(`encrypted with ${kex}, ${cs.cipher}`);
     })
     .on('change password', () => fail(namedFailure('password_expired')));

@@ -59,7 +59,7 @@ interface Internals {
     /** What the server has yet to answer. */
     _authsQueue: string[];
     _cipher: object;
-    _decipher: object;
+    _decipher: { _len: number };
     _kex: KeyExchange | undefined;
     _handlers: Record<string, (protocol: unknown, ...details: never[]) => void>;
   };
@@ -357,9 +357,34 @@ export function onNotice(client: Client, show: (notice: string) => void): void {
  */
 export function prepareKeys(client: Client): void {
   const { _cipher, _decipher } = inside(client)._protocol;
-  for (const side of [_cipher, _decipher] as Record<string, unknown>[]) {
+  for (const side of [_cipher, _decipher] as object[] as Record<string, unknown>[]) {
     for (const [name, value] of Object.entries(side)) {
       if (name.includes('Key') && Buffer.isBuffer(value)) side[name] = createSecretKey(value);
     }
   }
+}
+
+/** What OpenSSH itself takes, and what the library does. */
+const [longestPacket, longestInLibrary] = [256 * 1024, 34_000];
+
+/**
+ * Where a program shows nothing of what is typed, OpenSSH answers with a packet as long as that, so that nobody on the way can
+ * tell a password. A long text pasted there would end the connection. The library checks a length at the first look that it
+ * takes: only that one sees less. Call it at each "handshake", too.
+ */
+export function allowLongPackets(client: Client): void {
+  const { _decipher: decipher } = inside(client)._protocol;
+  let length = decipher._len;
+  let isChecked = false;
+  Object.defineProperty(decipher, '_len', {
+    get() {
+      const isLong = !isChecked && length > longestInLibrary && length <= longestPacket;
+      isChecked = true;
+      return isLong ? longestInLibrary : length;
+    },
+    set(next: number) {
+      length = next;
+      isChecked = false;
+    },
+  });
 }

@@ -21,6 +21,7 @@ export interface Script {
   hasPTY?: boolean;
   hasShell?: boolean;
   hasFiles?: boolean;
+  hasCommands?: boolean;
   /** Runs a command, or "sftp", in place of the usual answer. */
   run?(channel: ServerChannel, command: string): void;
   /** Gets hold of each connection before it says a word. */
@@ -52,6 +53,7 @@ export async function startScriptedServer({
   hasPTY = true,
   hasShell = true,
   hasFiles = true,
+  hasCommands = true,
   run = sayName,
   meddle = () => {},
 }: Script = {}): Promise<ScriptedServer> {
@@ -75,7 +77,9 @@ export async function startScriptedServer({
             if (hasShell) acceptShell().write('ready\r\n');
             else rejectShell?.();
           })
-          .on('exec', (acceptExec, _, { command }) => run(acceptExec(), command))
+          .on('exec', (acceptExec, rejectExec, { command }) =>
+            hasCommands ? run(acceptExec(), command) : rejectExec?.(),
+          )
           .on('subsystem', (acceptSubsystem, rejectSubsystem, { name }) =>
             hasFiles ? run(acceptSubsystem(), name) : rejectSubsystem?.(),
           )
@@ -107,7 +111,7 @@ const insideOf = (connection: Connection) => (connection as unknown as { _protoc
 
 function sayName(channel: ServerChannel): void {
   setTimeout(() => {
-    channel.write('Scripted OS\n');
+    channel.write('\x1eanswer\nScripted OS\n');
     channel.exit(0);
     channel.end();
   }, 20);

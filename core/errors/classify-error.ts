@@ -27,6 +27,7 @@ const keysByText: [RegExp, TextKey][] = [
     'errors:tools.tmuxUnavailable',
   ],
   [/the command takes too long/, 'errors:tools.tooSlow'],
+  [/no shell answers/, 'errors:tools.noShell'],
   [/connection closed while a command ran/, 'errors:connection.cutOff'],
   [/secret_unreadable/, 'errors:secretUnreadable'],
   [/file is not a database|database disk image is malformed/, 'errors:libraryDamaged'],

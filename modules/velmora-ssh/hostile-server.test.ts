@@ -167,7 +167,7 @@ test('the name of a system is short, whatever the server says', () =>
   beside(
     {
       run(channel) {
-        channel.write(`Welcome\nSome\x1b[2J OS ${'x'.repeat(1000)}`);
+        channel.write(`Welcome\n\x1eanswer\nSome\x1b[2J OS ${'x'.repeat(1000)}`);
         channel.exit(0);
         channel.end();
       },

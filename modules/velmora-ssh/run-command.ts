@@ -1,3 +1,4 @@
+import type { ClientChannel } from 'ssh2';
 import { failureWords } from '#contract/failure.ts';
 import type { Connection } from './connection/connection.ts';
 import { terminate } from './connection/ssh2-internals.ts';
@@ -9,20 +10,26 @@ export interface CommandResult {
   exitCode: number | null;
 }
 
-interface CommandOptions {
-  input?: string | Buffer;
+interface AnswerOptions {
   timeout?: number;
   /** Bytes. */
   largestAnswer?: number;
 }
 
-/** Runs a command to its end and collects what it says. For short answers: more than `largestAnswer` is an error. */
-export async function runCommand(
+/** Runs a command that reads nothing. For short answers: more than `largestAnswer` is an error. */
+export const runCommand = async (
   connection: Connection,
   command: string,
-  { input = '', timeout = 15_000, largestAnswer = 8 * 1024 * 1024 }: CommandOptions = {},
+  options?: AnswerOptions,
+): Promise<CommandResult> => collectAnswer(connection, await connection.exec(command), '', options);
+
+/** Gives a program its whole input, and collects what it says to its end. */
+export async function collectAnswer(
+  { client }: Connection,
+  channel: ClientChannel,
+  input: string | Buffer,
+  { timeout = 15_000, largestAnswer = 8 * 1024 * 1024 }: AnswerOptions = {},
 ): Promise<CommandResult> {
-  const channel = await connection.exec(command);
   const { promise, resolve, reject } = Promise.withResolvers<CommandResult>();
   const stdout: Buffer[] = [];
   const stderr: Buffer[] = [];
@@ -37,7 +44,7 @@ export async function runCommand(
   const give = (error: Error) => {
     reject(error);
     // Closing alone would leave a command that hangs on the server, one more with each try.
-    terminate(connection.client, channel);
+    terminate(client, channel);
     channel.close();
   };
   const timer = setTimeout(() => give(new Error(failureWords.commandTooSlow)), timeout);

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
@@ -77,6 +77,37 @@ describe.skipIf(!labWorksHere)("the server's tools", () => {
     });
     const id = await open(port);
     await expect(engine.createTmuxSession(id, 'a')).rejects.toThrow('tmux not found');
+  });
+
+  test('get their own input where start-up files ask something, and so do files', async () => {
+    giveShell('/bin/bash', 'read -r answer; echo "answered <$answer>"');
+    const id = await open(port);
+    await engine.write(id, 'prod\r');
+    await shows(id, /answered <prod>/);
+    const [{ pid = 0, identity = '' } = {}] = (await engine.getProcessOverview(id, 'cpu', 'desc')).processes;
+    expect(await engine.getProcessDetail(id, pid, identity)).toMatchObject({ pid });
+    expect(await engine.listSFTPDirectory(id, '~')).toMatchObject({ path: '/home/tester' });
+    await engine.disconnect(id);
+  });
+
+  test('say nothing to a menu that stands in the place of a shell', async () => {
+    giveShell('/bin/bash', '');
+    const keys = `${lab.folder}/home/keys`;
+    writeFileSync(keys, '');
+    chmodSync(keys, 0o666);
+    writeFileSync(`${lab.folder}/menu`, '#!/bin/sh\necho "3) Reboot"; echo "Choice:"; cat >>~/keys', {
+      mode: 0o755,
+    });
+    const menu = await open(await lab.start('sshd.menu', { env: { LAB_SSHD: 'ForceCommand /mnt/menu' } }));
+    await shows(menu, /Choice/);
+    expect(await engine.detectOS(menu)).toBe('');
+    for (const ask of [engine.listTmuxSessions, engine.getDockerOverview, engine.getSystemdOverview])
+      await expect(ask(menu)).rejects.toMatchObject({
+        message: 'no shell answers',
+        details: { message: expect.stringContaining('Choice:') },
+      });
+    await expect(engine.typeAtPrompt(menu, 'reboot')).rejects.toThrow('no shell');
+    expect(readFileSync(keys, 'utf8')).toBe('');
   });
 
   test('leave nothing behind that hangs', async () => {

@@ -1,15 +1,12 @@
 import { createFailure, type Failure, toldByServer } from '#contract/failure.ts';
 import type { Connection } from './connection/connection.ts';
 import { quoteForShell } from './quote-for-shell.ts';
-import { type CommandResult, runCommand } from './run-command.ts';
+import { type CommandResult, collectAnswer } from './run-command.ts';
+import { answerMark, noShell, printMark, startReader } from './start-reader.ts';
 
 /** Where tools are that a shell without a login often doesn't find. */
 export const furtherFolders =
   '/usr/local/bin:/usr/local/sbin:/usr/sbin:/sbin:/opt/homebrew/bin:/opt/bin:/snap/bin:/run/current-system/sw/bin';
-
-/** What start-up files of the user's shell print comes before it. */
-const start = '\x1eanswer\n';
-const printStart = "printf '\\036answer\\n'";
 
 /**
  * Runs a script in the server's /bin/sh, whatever shell the user has. Its arguments are $1, $2 and so on. The
@@ -25,18 +22,16 @@ export async function runScript(
   const words = args.map((arg) => quoteForShell(Buffer.from(arg as string).toString('latin1')));
   const rest = `
 PATH=$PATH:${furtherFolders}
-${printStart}; ${printStart} >&2
+${printMark}; ${printMark} >&2
 {
 ${script}
 } </dev/null
 `;
   const input = Buffer.concat([Buffer.from(`set -- ${words.join(' ')}`, 'latin1'), Buffer.from(rest)]);
-  const result = await runCommand(connection, 'exec /bin/sh', { input, ...(timeout && { timeout }) });
+  const channel = await startReader(connection, 'exec /bin/sh');
+  const result = await collectAnswer(connection, channel, input, timeout ? { timeout } : {});
   const { stdout, stderr, exitCode } = result;
-  if (!stdout.includes(start)) {
-    const theirWords = (stderr || stdout).slice(-longestComplaint).trim().slice(-1000);
-    throw createFailure('The server runs no shell scripts.', { theirWords });
-  }
+  if (!stdout.includes(answerMark)) throw noShell(stderr || stdout);
   if (hasMore(stdout, '\n') || hasMore(stdout, '\0')) throw createFailure('The command says more than fits.');
   return { stdout: afterStart(stdout), stderr: afterStart(stderr).slice(-longestComplaint), exitCode };
 }
@@ -54,7 +49,7 @@ function hasMore(text: string, mark: string): boolean {
 /** It is searched for known words, which takes long in a text without end. */
 const longestComplaint = 16_384;
 
-const afterStart = (output: string) => output.slice(output.indexOf(start) + start.length);
+const afterStart = (output: string) => output.slice(output.indexOf(answerMark) + answerMark.length);
 
 /** Carries what a command said on its way out. */
 export const commandFailure = (output: string): Failure =>

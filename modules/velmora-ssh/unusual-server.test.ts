@@ -4,11 +4,13 @@ import {
   type Script,
   type ScriptedServer,
   type ServerInside,
+  sendMessage,
   startScriptedServer,
 } from '#lab/scripted-server.ts';
 import { openConnection } from './connection/connection.ts';
-import { ping } from './connection/ssh2-internals.ts';
+import { openSession, ping } from './connection/ssh2-internals.ts';
 import { runCommand } from './run-command.ts';
+import { runScript } from './run-script.ts';
 
 const { engine, hostKey, open, shows } = createLabEngine();
 afterAll(() => engine.close());
@@ -61,12 +63,61 @@ test('a server that refuses its files keeps its channels for other work', async 
   server.close();
 });
 
+test('a server that refuses commands is asked once, and gets the channel back', async () => {
+  let opened = 0;
+  const server = await startScriptedServer({
+    hasCommands: false,
+    channelLimit: 1,
+    meddle(protocol) {
+      const confirm = protocol.channelOpenConfirm;
+      protocol.channelOpenConfirm = (...channel) => {
+        opened++;
+        confirm.apply(protocol, channel);
+      };
+    },
+  });
+  const connection = await connect(server);
+  for (let time = 0; time < 3; time++)
+    await expect(runScript(connection, 'true')).rejects.toThrow('Unable to exec');
+  expect(opened).toBe(1);
+  const open = () => openSession(connection.client, (done) => connection.client.shell(false, done));
+  expect(await connection.openChannel(open)).toBeTruthy();
+  connection.close();
+  server.close();
+});
+
+test('nobody waits for the channel of a terminal', async () => {
+  const server = await startScriptedServer({ channelLimit: 1 });
+  const id = await open(server.port);
+  const asked = performance.now();
+  await expect(engine.detectOS(id)).rejects.toThrow('no further channel');
+  expect(performance.now() - asked).toBeLessThan(5000);
+  server.close();
+});
+
+test('a packet that hides how much was typed may be as long as that', async () => {
+  let inside: ServerInside | undefined;
+  const server = await startScriptedServer({
+    meddle(protocol) {
+      inside = protocol;
+    },
+  });
+  const connection = await connect(server);
+  const [ignore, length] = [2, 65_536];
+  const message = Buffer.alloc(5 + length);
+  message[0] = ignore;
+  message.writeUInt32BE(length, 1);
+  sendMessage(inside as ServerInside, message);
+  expect(await runCommand(connection, 'anything')).toMatchObject({ exitCode: 0 });
+  connection.close();
+  server.close();
+});
+
 test('a command that reads nothing of its input still gives its channel back', async () => {
   const server = await startScriptedServer({ channelLimit: 1 });
   const connection = await connect(server);
   for (let time = 0; time < 3; time++) {
-    const { stdout } = await runCommand(connection, 'any', { input: 'x'.repeat(3_000_000) });
-    expect(stdout).toBe('Scripted OS\n');
+    expect(await runScript(connection, 'x'.repeat(3_000_000))).toMatchObject({ stdout: 'Scripted OS\n' });
   }
   connection.close();
   server.close();

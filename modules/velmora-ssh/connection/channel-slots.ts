@@ -14,6 +14,8 @@ export interface ChannelSlots {
   use(open: () => Promise<ClientChannel>, waits?: boolean): Promise<ClientChannel>;
   /** Called again and again while somebody waits: who has a channel that rests closes it. */
   onShortage(listener: () => void): () => void;
+  /** One of the open channels stays until the returned function is called. Nobody waits where all of them do. */
+  hold(): () => void;
 }
 
 /** The server's own answer, with its words in the message. */
@@ -25,6 +27,7 @@ export function createChannelSlots(patience = 10_000): ChannelSlots {
   const listeners = new Set<() => void>();
   let limit = usualLimit;
   let used = 0;
+  let held = 0;
   let closedAt = Number.NEGATIVE_INFINITY;
 
   const release = () => {
@@ -56,10 +59,14 @@ export function createChannelSlots(patience = 10_000): ChannelSlots {
       listeners.add(listener);
       return () => listeners.delete(listener);
     },
+    hold() {
+      held++;
+      return () => held--;
+    },
     async use(open, waits = true) {
       for (;;) {
         while (used >= limit) {
-          if (!waits) throw noneFree();
+          if (!waits || held >= limit) throw noneFree();
           await freeSlot();
         }
         used++;

@@ -7,7 +7,7 @@ import { hopFailure, hungUp, type Loss, lossBy } from './connect-failure.ts';
 import { keepAlive } from './keep-alive.ts';
 import { openSSH } from './open-ssh.ts';
 import type { Hop } from './reach.ts';
-import { serverVersion } from './ssh2-internals.ts';
+import { openSession, RefusedRequest, serverVersion } from './ssh2-internals.ts';
 
 /** A login on a server, over any number of hops. Everything that a session does there runs through it. */
 export interface Connection {
@@ -26,6 +26,7 @@ export interface Connection {
   /** Opens any other channel under the same limit. Who doesn't wait fails at once when there is none to spare. */
   openChannel(open: () => Promise<ClientChannel>, waits?: boolean): Promise<ClientChannel>;
   onShortage: ChannelSlots['onShortage'];
+  holdChannel: ChannelSlots['hold'];
   /** Called at once when the connection breaks, with what went wrong. Not called after `close`. */
   onLost(listener: (loss: Loss) => void): void;
   /** Looks after the server, where it is configured, and reports how quickly it answers. */
@@ -82,6 +83,9 @@ function createConnection(hops: Hop[], servers: SSHServer[]): Connection {
   const listeners: ((loss: Loss) => void)[] = [];
   let open = true;
   let loss: Loss | null = null;
+  let runsCommands = false;
+  /** Of a server that runs no commands, as many for files alone. */
+  let refusal: RefusedRequest | null = null;
   let stopKeepAlive = () => {};
 
   const lose = (reason: Loss) => {
@@ -109,7 +113,8 @@ function createConnection(hops: Hop[], servers: SSHServer[]): Connection {
         }, waits)
         .catch((error) => {
           // Dropbear closes a new channel, too, when the program of another one ends at that moment. Nothing has begun then.
-          if (open && triesLeft && /^Unable to (exec|start subsystem)/.test(error.message))
+          const hasNotBegun = /^Unable to (exec|start subsystem)/.test(error.message);
+          if (open && triesLeft && hasNotBegun && !(error instanceof RefusedRequest))
             return attempt(triesLeft - 1);
           throw error;
         });
@@ -129,6 +134,7 @@ function createConnection(hops: Hop[], servers: SSHServer[]): Connection {
     serverVersion: serverVersion(client),
     openChannel,
     onShortage: slots.onShortage,
+    holdChannel: slots.hold,
     onLost(listener) {
       listeners.push(listener);
       if (loss) listener(loss);
@@ -145,12 +151,16 @@ function createConnection(hops: Hop[], servers: SSHServer[]): Connection {
       if (restricted) {
         throw new Error('Restricted shell sessions only support terminal input.');
       }
-      return openChannel(
-        () =>
-          new Promise<ClientChannel>((resolve, reject) => {
-            client.exec(command, (error, channel) => (error ? reject(error) : resolve(channel)));
-          }),
-      );
+      if (refusal) throw refusal;
+      try {
+        const channel = await openChannel(() => openSession(client, (done) => client.exec(command, done)));
+        runsCommands = true;
+        return channel;
+      } catch (error) {
+        // One that has run others is only short of something.
+        if (error instanceof RefusedRequest && !runsCommands) refusal = error;
+        throw error;
+      }
     },
     close() {
       open = false;

@@ -115,23 +115,30 @@ export function ping(client: Client): Promise<void> {
   });
 }
 
-/**
- * Opens a channel on which the server may send `size` bytes ahead instead of 2 MB. `open` must ask for it at once.
- * The returned function grants more; without it the server stops.
- *
- * Variables of `env` go ahead of all else. The library would give the channel up when a server refuses one, as most do.
- */
-export async function openWithWindow(
+/** The server has opened a channel, but lets nothing of this kind run there. */
+export class RefusedRequest extends Error {}
+
+interface SessionOptions {
+  window?: number;
+  /**
+   * Variables, which go ahead of all else. The library would give the channel up when a server refuses one, as most do.
+   */
+  env?: Record<string, string>;
+  /** Called before anything arrives there. */
+  prepare?(channel: ClientChannel): void;
+}
+
+/** Opens a channel on which something shall run. `open` must ask for it at once. */
+export function openSession(
   client: Client,
-  size: number,
   open: (done: (error: Error | undefined, channel: ClientChannel) => void) => void,
-  env: Record<string, string> = {},
-): Promise<{ channel: ClientChannel; grant(bytes: number): void }> {
+  { window, env = {}, prepare = () => {} }: SessionOptions = {},
+): Promise<ClientChannel> {
   const { _protocol: protocol, _chanMgr: channels } = inside(client);
   const { promise, resolve, reject } = Promise.withResolvers<ClientChannel>();
   const { session } = protocol;
   let id = 0;
-  protocol.session = (channel, _window, packetSize) => {
+  protocol.session = (channel, usualWindow, packetSize) => {
     id = channel;
     const opening = channels.get(channel) as Opening;
     const sendVariables: Opening = (error, opened) => {
@@ -140,28 +147,46 @@ export async function openWithWindow(
       opening(error, opened);
     };
     channels.update(channel, Object.assign(sendVariables, { type: opening.type }));
-    session.call(protocol, channel, size, packetSize);
+    session.call(protocol, channel, window ?? usualWindow, packetSize);
   };
   try {
     open((error, channel) => {
-      if (error) {
-        // A server that refuses the shell keeps the channel, and so does the library.
-        const refused = channels.get(id);
-        if (refused && 'close' in refused) refused.close?.();
-        return reject(error);
+      if (!error) {
+        prepare(channel);
+        return resolve(channel);
       }
-      ownWindows.set(channel, { size, left: size });
-      // Always full to the library's eyes: it would otherwise grant by its own count.
-      const { incoming } = channel as unknown as OpenChannel;
-      Object.defineProperty(incoming, 'window', { get: () => libraryWindow, set() {} });
-      resolve(channel);
+      // A server that refuses what shall run keeps the channel, and so does the library.
+      const refused = channels.get(id);
+      if (!refused || !('close' in refused)) return reject(error);
+      refused.close?.();
+      reject(new RefusedRequest(error.message));
     });
   } finally {
     protocol.session = session;
   }
-  const channel = await promise;
+  return promise;
+}
+
+/**
+ * Opens a channel on which the server may send `size` bytes ahead instead of 2 MB. The returned function grants more;
+ * without it the server stops.
+ */
+export async function openWithWindow(
+  client: Client,
+  size: number,
+  open: Parameters<typeof openSession>[1],
+  env: Record<string, string> = {},
+): Promise<{ channel: ClientChannel; grant(bytes: number): void }> {
+  const { _protocol: protocol } = inside(client);
+  const window = { size, left: size };
+  const prepare = (channel: ClientChannel) => {
+    ownWindows.set(channel, window);
+    // Always full to the library's eyes: it would otherwise grant by its own count.
+    const { incoming } = channel as unknown as OpenChannel;
+    Object.defineProperty(incoming, 'window', { get: () => libraryWindow, set() {} });
+  };
+  const channel = await openSession(client, open, { window: size, env, prepare });
   const { outgoing } = channel as unknown as OpenChannel;
-  const window = ownWindows.get(channel) as { left: number };
   return {
     channel,
     grant(bytes) {

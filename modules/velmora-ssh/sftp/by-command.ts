@@ -9,11 +9,11 @@ import type { SFTPClient } from './sftp-client.ts';
 /** Whether the server can copy a draft into another file, without a way through this machine. */
 export const canCopyThere = async (sftp: SFTPClient, draft: string): Promise<boolean> =>
   // Some servers show other files over SFTP than to commands.
-  sftp.copy !== null || succeeds(sftp, '[ -r "$1" ]', [draft]);
+  sftp.copy !== null || succeeds(sftp, '[ -r "$1" ]', [draft]).catch(() => true);
 
 /** A new file in its place would leave them with the old content. */
 export const hasOtherNames = (sftp: SFTPClient, path: string): Promise<boolean> =>
-  succeeds(sftp, 'set -- $(ls -ldn -- "$1") && [ "$2" -gt 1 ]', [path]);
+  succeeds(sftp, 'set -- $(ls -ldn -- "$1") && [ "$2" -gt 1 ]', [path]).catch(() => true);
 
 /**
  * Where SFTP can't copy. The folder is entered and the file held before it is looked at: a link that somebody puts there
@@ -26,15 +26,18 @@ export const copyByCommand = (sftp: SFTPClient, draft: string, path: string): Pr
 exec 3<>"./$3"; [ ! -L "./$3" ] && [ "./$3" -ef /dev/fd/3 ] && cat <&4 >&3`,
     [draft, posix.dirname(path), posix.basename(path)],
     longestWork,
-  );
+  ).catch(() => false);
 
-/** Access lists and other attributes, which SFTP doesn't show. False where the server's "cp" can't. */
-export const takeAttributes = (sftp: SFTPClient, draft: string, path: string): Promise<boolean> =>
+/**
+ * Access lists and other attributes, which SFTP doesn't show. False where the server's "cp" can't, null when the server can't
+ * be asked.
+ */
+export const takeAttributes = (sftp: SFTPClient, draft: string, path: string): Promise<boolean | null> =>
   succeeds(
     sftp,
     `cd -P -- "$1" && cp --attributes-only --preserve=all --no-preserve=ownership,timestamps,links -- "$3" "./$2"`,
     [posix.dirname(draft), posix.basename(draft), path],
-  );
+  ).catch(() => null);
 
 /**
  * Removes a folder with all that is in it. "rm" holds each folder while it empties it: a link that somebody puts in its place
@@ -52,7 +55,9 @@ export async function removeByCommand(
   leftovers.note(noted);
   try {
     await sftp.makeDirectory(proofPath);
-    const result = await sftp.run(removeFolder, [parent, proof, name, asMounted(folder)], longestWork);
+    const result = await sftp
+      .run(removeFolder, [parent, proof, name, asMounted(folder)], longestWork)
+      .catch(() => null);
     if (result?.exitCode === 0) return true;
     const isUntouched = await sftp.removeDirectory(proofPath).then(
       () => true,

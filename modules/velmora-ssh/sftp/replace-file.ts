@@ -67,8 +67,8 @@ export async function replaceFile(
     const takesPlace = !isCopied && (!old || (await isAlike(draft, path, old)));
     // The user knows the file, not the draft beside it.
     await explained(sftp, draft.isBeside ? path : draft.path, content.write(draft.file));
-    if (takesPlace) {
-      const keepsAll = !old || (await takeAttributes(sftp, draft.path, path));
+    const keepsAll = takesPlace && (!old || (await takeAttributes(sftp, draft.path, path)));
+    if (takesPlace && keepsAll !== null) {
       await Promise.all([
         old && draft.file.flush(),
         old?.mode !== undefined && draft.file.setAttributes({ mode: old.mode }),

@@ -25,6 +25,9 @@ import { createLabEngine } from '#lab/lab-engine.ts';
 
 const { engine, open } = createLabEngine();
 const user = 4242;
+const program = '/usr/lib/openssh/sftp-server -P posix-rename,fsync,limits,statvfs';
+const original = String.raw`\"$SSH_ORIGINAL_COMMAND\"`;
+const withoutCopies = `[ ${original} = internal-sftp ] && exec ${program},copy-data; eval ${original}`;
 
 describe.skipIf(!labWorksHere)('the files of a server', () => {
   let lab: Lab;
@@ -37,11 +40,9 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     for (const name of ['sshd', 'dropbear'])
       ids[name] = await open(await lab.start(name), { notificationPurpose: 'sftp' });
     ids.gbk = await open(await lab.start('sshd'), { notificationPurpose: 'sftp', encoding: 'gbk' });
-    const program = '/usr/lib/openssh/sftp-server -P posix-rename,fsync,limits,statvfs';
-    const original = String.raw`\"$SSH_ORIGINAL_COMMAND\"`;
     for (const [name, command] of Object.entries({
       plain: program,
-      'without copies': `[ ${original} = internal-sftp ] && exec ${program},copy-data; eval ${original}`,
+      'without copies': withoutCopies,
       'plain without copies': `${program},copy-data`,
     }))
       ids[name] = await open(await lab.start('sshd'), loginWith(command));
@@ -176,6 +177,38 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
     expect([readFileSync(old, 'utf8'), accessOf(old)]).toEqual(['new', access]);
     expect(await engine.writeSFTPFile(ids['plain without copies'] as string, '~/taken/old', '')).toBe(false);
     expect([readFileSync(old, 'utf8'), readdirSync(folder).length]).toEqual(['', 4]);
+  });
+
+  test.each([
+    ['with copies', () => ({})],
+    ['without', () => loginWith(`${withoutCopies}; [ ${original} ] || exec bash`)],
+  ])('keep all of that where no channel is left for commands (%s)', async (_, login) => {
+    const folder = makeFolder('crowded', {
+      old: 'old',
+      twin: 'old',
+      new: 'new',
+      'inner/': '',
+      'inner/file': '',
+    });
+    const [old, uri] = [join(folder, 'old'), pathToFileURL(join(folder, 'new')).href];
+    linkSync(join(folder, 'twin'), join(folder, 'other'));
+    execFileSync('setfacl', ['-m', 'u:33:rw,g::r', old]);
+    const access = accessOf(old);
+    const port = await lab.start('sshd.few', { env: { LAB_SSHD: 'MaxSessions 2' } });
+    const id = await open(port, { ...login(), notificationPurpose: 'terminal' });
+    const begun = performance.now();
+    await Promise.all(
+      ['old', 'twin'].map((name) => engine.uploadSFTPFileWithProgress(id, name, uri, `~/crowded/${name}`)),
+    );
+    expect([readFileSync(join(folder, 'other'), 'utf8'), readFileSync(old, 'utf8')]).toEqual(['new', 'new']);
+    expect(await engine.writeSFTPFile(id, '~/crowded/old', base64('edited'))).toBe(true);
+    expect([readFileSync(old, 'utf8'), accessOf(old)]).toEqual(['edited', access]);
+    await engine.removeSFTPPath(id, '~/crowded/inner');
+    expect(readdirSync(folder).sort()).toEqual(['new', 'old', 'other', 'twin']);
+    expect(performance.now() - begun).toBeLessThan(9000);
+    await engine.disconnect(id);
+    await lab.stop('sshd.few');
+    execFileSync('rm', ['-r', folder]);
   });
 
   const openToAll = async (id: string) =>

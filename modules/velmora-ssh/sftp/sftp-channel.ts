@@ -1,6 +1,7 @@
 import { failureWords, namedFailure } from '#contract/failure.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { openWithWindow, terminate } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
+import { losesFirstLine } from '#modules/velmora-ssh/start-reader.ts';
 import { createPacketReader, encodePacket, type Field, type Fields, readFields } from './packet.ts';
 
 /** SFTP's requests and their answers, over a channel of a connection. */
@@ -16,7 +17,7 @@ export interface SFTPChannel {
   /** For what may keep the server busy for as long as it likes. */
   requestWork(type: number, ...fields: Field[]): Promise<Fields>;
   /** The channel is still needed after this work, which goes another way. */
-  keepDuring<Value>(work: Promise<Value>): Promise<Value>;
+  keepDuring<Value>(work: () => Promise<Value>): Promise<Value>;
 }
 
 export class StatusError extends Error {
@@ -40,6 +41,8 @@ const answer = { version: 2, status: 101, handle: 102 } as const;
 const patience = 30_000;
 /** A block has to get through a slow line before it can be answered. */
 const patienceWithWrites = 4 * patience;
+/** Milliseconds, after which the user's start-up files may have asked something. */
+const timeToGreet = 3000;
 /** Milliseconds without a request, after which the channel rests: the next one of the same work comes sooner. */
 const timeToRest = 1000;
 
@@ -58,8 +61,10 @@ export async function openSFTPChannel(connection: Connection, waits = true): Pro
   const version = Promise.withResolvers<Fields>();
   let nextId = 0;
   let open = true;
-  /** Open files, and work that goes another way. */
-  let holds = 0;
+  let openFiles = 0;
+  /** That go another way. */
+  let works = 0;
+  let release = () => {};
   const fail = (error: Error) => {
     open = false;
     forgetShortage();
@@ -86,7 +91,8 @@ export async function openSFTPChannel(connection: Connection, waits = true): Pro
 
   // Some servers allow but two channels, and one of them is the terminal's.
   const forgetShortage = connection.onShortage(() => {
-    if (!isGreeted || waiting.size > 0 || holds > 0 || performance.now() - heardAt < timeToRest) return;
+    if (!isGreeted || waiting.size > 0 || openFiles + works > 0 || performance.now() - heardAt < timeToRest)
+      return;
     fail(new Error(failureWords.connectionClosed));
     channel.close();
   });
@@ -98,7 +104,7 @@ export async function openSFTPChannel(connection: Connection, waits = true): Pro
     const id = fields.uint32();
     const asked = waiting.get(id);
     waiting.delete(id);
-    if (asked && type === answer.handle) holds++;
+    if (asked && type === answer.handle) openFiles++;
     const status = type === answer.status ? fields.uint32() : 0;
     if (status === 0) asked?.resolve(fields);
     else asked?.reject(new StatusError(status, fields.isAtEnd() ? '' : fields.bytes().toString()));
@@ -123,15 +129,22 @@ export async function openSFTPChannel(connection: Connection, waits = true): Pro
   let reason = namedFailure('no_sftp');
   channel.on('error', fail).on('close', () => fail(reason));
 
-  channel.write(encodePacket(request.init, [3]));
-  const extensions = readExtensions(await version.promise);
+  const greet = () => channel.write(encodePacket(request.init, [3]));
+  greet();
+  const question = setTimeout(async () => {
+    if (!(await losesFirstLine(connection).catch(() => false)) || isGreeted || !open) return;
+    // It still waits for the end of that line.
+    channel.write('\n');
+    greet();
+  }, timeToGreet);
+  const extensions = readExtensions(await version.promise.finally(() => clearTimeout(question)));
   isGreeted = true;
   reason = new Error(failureWords.connectionClosed);
 
   const send = (type: number, fields: Field[], longestSilence: number): Promise<Fields> => {
     if (!open) return Promise.reject(new Error(failureWords.connectionClosed));
     if (waiting.size === 0) hear();
-    if (type === request.close) holds--;
+    if (type === request.close) openFiles--;
     const id = nextId;
     nextId = (nextId + 1) >>> 0;
     const asked = Promise.withResolvers<Fields>();
@@ -145,9 +158,9 @@ export async function openSFTPChannel(connection: Connection, waits = true): Pro
     request: (type, ...fields) => send(type, fields, type === request.write ? patienceWithWrites : patience),
     requestWork: (type, ...fields) => send(type, fields, Number.POSITIVE_INFINITY),
     keepDuring(work) {
-      holds++;
-      return work.finally(() => {
-        holds--;
+      if (works++ === 0) release = connection.holdChannel();
+      return work().finally(() => {
+        if (--works === 0) release();
         hear();
       });
     },

@@ -3,6 +3,7 @@ import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { createPace, type Pace } from '#modules/velmora-ssh/connection/pace.ts';
 import type { CommandResult } from '#modules/velmora-ssh/run-command.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
+import { runsNoScripts } from '#modules/velmora-ssh/start-reader.ts';
 import { type Attributes, attributeFields, completedFrom, readAttributes } from './attributes.ts';
 import { createFileNames } from './file-names.ts';
 import { damagedAnswer, type Fields } from './packet.ts';
@@ -35,7 +36,7 @@ export interface SFTPClient {
   inspectDisk(path: string): Promise<{ id: number; freeBytes: number; isReadOnly: boolean } | null>;
   /** The attributes are those of a new file. */
   open(path: string, mode: OpenMode, attributes?: Attributes): Promise<OpenFile>;
-  /** A script for what the protocol lacks. Its arguments are paths. Null when the server runs none. */
+  /** A script for what the protocol lacks. Its arguments are paths. Null: the server runs none. Rejects when it can't be asked. */
   run(script: string, paths: string[], timeout?: number): Promise<CommandResult | null>;
 }
 
@@ -249,7 +250,10 @@ export async function openSFTPClient(
       return openFile(fields.bytes());
     },
     run: (script, paths, timeout) =>
-      keepDuring(runScript(connection, script, paths.map(encode), timeout)).catch(() => null),
+      keepDuring(() => runScript(connection, script, paths.map(encode), timeout)).catch((error) => {
+        if (runsNoScripts(error)) return null;
+        throw error;
+      }),
   };
 }
 

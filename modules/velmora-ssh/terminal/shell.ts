@@ -3,6 +3,7 @@ import type { BackspaceMode } from '#contract/ssh/connection.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { openWithWindow } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
+import { withoutTerminal } from './line-without-terminal.ts';
 import type { TerminalLine } from './terminal-line.ts';
 
 /** The library would let a server send 2 MB ahead, and Ctrl-C would come late by as much. */
@@ -57,13 +58,19 @@ export async function openShell(
     grant = opened.grant;
     return opened.channel;
   };
+  let hasTerminal = true;
   const channel = await connection.openChannel(() =>
     open(terminal).catch((error: Error) => {
       if (!/pseudo-terminal/.test(error.message)) throw error;
+      hasTerminal = false;
       return open(false); // some servers and devices have none, but a shell
     }),
   );
-  return createShell(channel, grant);
+  channel.once('close', connection.holdChannel());
+  const shell = createShell(channel, grant);
+  if (hasTerminal) return shell;
+  const input = { interrupt: () => channel.signal('INT'), end: () => channel.end() };
+  return { ...shell, line: withoutTerminal(shell.line, input) };
 }
 
 function createShell(channel: ClientChannel, grant: (bytes: number) => void): Shell {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
+import { failureWords } from '#contract/failure.ts';
 import { namesOfServices } from '#modules/velmora-ssh/agent/approval/known-programs.ts';
 import {
   openFiles,
@@ -12,6 +13,7 @@ import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { terminate } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
+import { startReader } from '#modules/velmora-ssh/start-reader.ts';
 import { createClippedText } from './clipped-text.ts';
 import { secretText } from './hide-secrets.ts';
 import { ChangedMeanwhile, type Outcome } from './tool.ts';
@@ -52,7 +54,11 @@ export async function runLook(
   output = createClippedText(),
   judge?: (program: string[]) => Promise<Verdict>,
 ): Promise<Outcome> {
-  const channel = await connection.exec(cleanly(judge ? '/usr/bin/perl -' : '/bin/sh', script));
+  const unable = () => new ChangedMeanwhile(judge ? 'cannot' : 'cannot be tried first');
+  const program = cleanly(judge ? '/usr/bin/perl -' : '/bin/sh', script);
+  const channel = await startReader(connection, program).catch((error) => {
+    throw error.message === failureWords.noShell ? unable() : error;
+  });
   const { promise, resolve, reject } = Promise.withResolvers<Outcome>();
   let length = 0;
   const token = randomUUID();
@@ -63,7 +69,7 @@ export async function runLook(
   const finish = (exitCode: number | null) => {
     output.add(rest);
     if (hasBegun) resolve({ output: output.toString(), exitCode: exitCode ?? killedCode });
-    else reject(new ChangedMeanwhile(judge ? 'cannot' : 'cannot be tried first'));
+    else reject(unable());
   };
   const add = (text: string) => {
     hasBegun = true;

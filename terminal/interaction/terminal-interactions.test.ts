@@ -100,7 +100,7 @@ test('a command of a tool runs in the terminal that it was asked for, or beside 
   expect(interactions.get().overlay).toBe(null);
   isAtPrompt = false;
   await interactions.runCommand('one', 'top');
-  expect(done.filter((each) => / < |beside/.test(each))).toEqual(['one < \x05\x15top\r', 'beside one: top']);
+  expect(done.filter((each) => / < |beside/.test(each))).toEqual(['one < S\x05\x15top\r', 'beside one: top']);
 });
 
 test('a snippet never runs with what stands half typed before it', async () => {

@@ -43,6 +43,8 @@ interface Surroundings {
 
 /** Ctrl-E and Ctrl-U: what stands at the prompt, half typed, must not run with a command of ours. */
 const emptyLine = '\x05\x15';
+/** Where a shell is known to wait, which may be one that takes letters for vi's commands. "S" empties its line and ends that. */
+const emptyPrompt = `S${emptyLine}`;
 
 /** How terminal, on-screen keyboard and dock share the screen, and what the user types with any of them. */
 export class TerminalInteractions {
@@ -132,7 +134,7 @@ export class TerminalInteractions {
     const { typeAtPrompt, openForCommand, showFailure } = this.surroundings;
     if (sessionId !== this.shownId || !command.trim()) return;
     try {
-      const isTyped = await typeAtPrompt(sessionId, `${emptyLine}${command}\r`);
+      const isTyped = await typeAtPrompt(sessionId, `${emptyPrompt}${command}\r`);
       if (sessionId !== this.shownId) return;
       this.closeOverlay();
       this.resetModifiers();

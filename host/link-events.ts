@@ -17,6 +17,7 @@ const isForPages: EventNames = {
     onScreenLine: true,
     onLatency: false,
     onChallenge: false,
+    onCommandLeft: false,
     onTmuxLeft: false,
     onSFTPTransferProgress: false,
     onPortForwardEvent: false,

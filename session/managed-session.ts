@@ -52,6 +52,8 @@ export interface ManagedSSHSession {
   /** There is no connection, but the app is about to try again by itself. */
   readonly willReconnect: boolean;
   readonly latency: SessionLatency | null;
+  /** What it was opened to run, where another program had the terminal. */
+  readonly untypedCommand: string | null;
 }
 
 export type ManagedSessionStatus = 'connecting' | 'connected' | 'failed' | 'disconnected';
@@ -119,6 +121,7 @@ export const noConnection = {
   closeReason: null,
   willReconnect: false,
   latency: null,
+  untypedCommand: null,
 } satisfies Partial<ManagedSSHSession>;
 
 /** The session goes on once the user has answered it. */

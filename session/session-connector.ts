@@ -56,6 +56,12 @@ export class SessionConnector {
     this.store = store;
     listenToEngine('onChallenge', (event) => this.handleChallenge(event));
     listenToEngine('onLatency', (event) => this.handleLatencyEvent(event));
+    listenToEngine('onCommandLeft', ({ sessionId, command }) => {
+      const session = store.findConnected(sessionId);
+      // Nobody waits for the host's own: a terminal that goes on where it was has had it before.
+      if (session && command !== session.host?.startupCommand)
+        store.update(session.id, { untypedCommand: command });
+    });
     listenToEngine('onClose', (event) => {
       const session = store.findConnected(event.sessionId);
       if (session) this.closed(session.id, event);

@@ -76,6 +76,39 @@ describe.skipIf(!labWorksHere)('a session', () => {
     await engine.disconnect(id);
   });
 
+  test('gives its start-up command to no question, and to no program that is open in tmux', async () => {
+    const profile = `${lab.folder}/home/.bash_profile`;
+    const left: string[] = [];
+    const unlisten = engine.listen('onCommandLeft', ({ command }) => left.push(command));
+    const startupCommand = 'echo $((40+2))';
+    writeFileSync(profile, 'read -rp "Which? " typed; echo "got <$typed>"\n');
+    const asked = await open(port, { startupCommand });
+    await shows(asked, /Which\? $/);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    await engine.write(asked, 'prod\r');
+    await shows(asked, /^got <prod>[\s\S]*^42/m);
+
+    writeFileSync(profile, '[ "$TMUX" ] || { tmux attach -t open || tmux new -s open; exit; }\n');
+    const first = await open(port);
+    await shows(first, /\$ /);
+    await engine.write(first, 'vim text\r');
+    await shows(first, /\[New\]/);
+    const second = await open(port, { startupCommand });
+    await expect.poll(() => left, { timeout: 15_000 }).toEqual([startupCommand]);
+    expect(output(second)).not.toContain('echo');
+    rmSync(profile);
+    unlisten();
+    for (const id of [asked, first, second]) await engine.disconnect(id);
+  });
+
+  test('edits its lines itself where the server gives it no terminal', async () => {
+    const bare = await open(await lab.start('sshd.bare', { env: { LAB_SSHD: 'PermitTTY no' } }));
+    await engine.write(bare, 'echo 中x\x7f\x7f $((40+2))\r');
+    await shows(bare, /^echo 中x[\b ]+\$\(\(40\+2\)\)\r\n42\r\n/);
+    await engine.write(bare, 'half\x03\x04');
+    expect(await closed(bare)).toMatchObject({ closeReason: 'remote-exit' });
+  });
+
   test('takes a command of the app only while its own shell waits for one', async () => {
     const id = await open(port);
     await shows(id, /\$ $/);
@@ -89,6 +122,11 @@ describe.skipIf(!labWorksHere)('a session', () => {
       await engine.write(id, 'bash\r');
       await takes(false);
       await engine.write(id, 'exit\r');
+      await takes(true);
+      // A question of the shell's own.
+      await engine.write(id, 'read answer\r');
+      await takes(false);
+      await engine.write(id, '\r');
       await takes(true);
     }
     await engine.write(id, 'echo $((400+20))\r');

@@ -42,7 +42,7 @@ export async function openSSHSession(
       shell = null;
       openShellOnDemand(session, connection, shellOptions(config));
     });
-    if (startupCommand?.trim()) typeStartupCommand(startupCommand, session, events);
+    if (startupCommand?.trim()) typeStartupCommand(startupCommand, session, connection, events);
   } else {
     openShellOnDemand(session, connection, shellOptions(config));
   }

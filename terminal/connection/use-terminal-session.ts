@@ -11,6 +11,7 @@ import { useIsFocused } from '#ui/navigation/screen.tsx';
 import { useManagedSSHSession } from '#ui/sessions/use-managed-sessions.ts';
 import type { TerminalConnectionState, TerminalSessionController } from './terminal-session-controller.ts';
 import { useEndOfSession } from './use-end-of-session.ts';
+import { useUntypedCommand } from './use-untyped-command.ts';
 
 /** The session that the screen's parameters name; for a host without one, a new session. */
 export function useTerminalSession(parameters: ParametersOf<'/terminal'>): TerminalSessionController {
@@ -50,6 +51,7 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
     if (id) void sshSessionManager.destroy(id);
   };
   useEndOfSession(isFocused && !left ? session : null, close);
+  useUntypedCommand(isFocused ? session : null);
 
   const connectionState = session ? stateOf(session) : found.id === undefined ? 'connecting' : 'missing-host';
   const isMissing = connectionState === 'missing-host';

@@ -18,6 +18,7 @@ export interface Terminal extends Pick<OutputFlow, 'acknowledge' | 'leave' | 'sh
   /** What the user types. Input before the first line is kept for it. */
   write(text: string): void;
   isTypedInto(): boolean;
+  isFullScreen(): boolean;
   /** Whether the user has just entered what may end a shell, such as "exit". */
   hasJustEntered(): boolean;
   /** The same for the shell, also when a program covers it. */
@@ -99,6 +100,7 @@ export function createTerminal({ size, encoding, backspaceMode, output }: Termin
       else writeToShell(text);
     },
     isTypedInto: () => isTypedInto,
+    isFullScreen: () => isFullScreen(flow.modes()),
     hasJustEntered: () => performance.now() - enteredAt < timeToExit,
     writeToShell,
     resize(next) {

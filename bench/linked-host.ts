@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { WebSocketServer } from 'ws';
 import { createHostCore } from '#host/create-host-core.ts';
-import { createLinkServer } from '#host/link-server.ts';
+import { createLinkServer, socketOptions } from '#host/link-server.ts';
 import { connectToHost } from '#platform/link/connect-to-host.ts';
 
 /** A host whose logic runs in this process, and a real link to it: what a page gets, without a page. */
@@ -26,7 +26,10 @@ export async function serveLink(dataFolder?: string) {
   const core = await createHostCore({ dataFolder: folder });
   await core.logic.start();
   const link = createLinkServer(core);
-  const sockets = new WebSocketServer({ host: '127.0.0.1', port: 0 }).on('connection', link.accept);
+  const sockets = new WebSocketServer({ ...socketOptions, host: '127.0.0.1', port: 0 }).on(
+    'connection',
+    link.accept,
+  );
   await once(sockets, 'listening');
   return {
     url: `ws://127.0.0.1:${(sockets.address() as AddressInfo).port}`,

@@ -6,12 +6,11 @@ type EventNames = {
 };
 
 /**
- * What a page hears. All else is for the app's logic in the host, or travels in another way: output in frames of its own,
- * a link to whichever page comes next.
+ * What a page hears. All else is for the app's logic in the host, but for a link: that goes to whichever page comes next.
  */
 const isForPages: EventNames = {
   VelmoraSSH: {
-    onData: false,
+    onData: true,
     onClose: false,
     onScreen: true,
     onScreenLine: true,

@@ -6,10 +6,13 @@ import { awayLimit } from '#contract/link.ts';
 import type { HostFacts } from '#contract/platform/device.ts';
 import { outputCredit } from '#contract/ssh/session.ts';
 import { createRandom } from '#lab/fuzz/random.ts';
+import { hostCalls } from '#platform/host-calls.ts';
 import { connectToHost, type LinkedHost } from '#platform/link/connect-to-host.ts';
 import { createObserved } from '#platform/observed.ts';
+import { order } from '#platform/order.ts';
+import { sharedState } from '#platform/shared-state.ts';
 import type { HostCore } from './host-core.ts';
-import { createLinkServer } from './link-server.ts';
+import { createLinkServer, socketOptions } from './link-server.ts';
 
 const cleanups: (() => unknown)[] = [];
 afterEach(async () => {
@@ -47,7 +50,7 @@ function createCore() {
           file = content;
         },
         readSFTPFile: async () => file,
-        listSFTPDirectory: async () => listing,
+        listSFTPDirectory: async () => listed,
       },
       files: {
         async writeBytes(_uri: string, bytes: Uint8Array) {
@@ -66,7 +69,7 @@ function createCore() {
 
 async function startHost(core: HostCore) {
   const link = createLinkServer(core);
-  const sockets = new WebSocketServer({ host: '127.0.0.1', port: 0, perMessageDeflate: false });
+  const sockets = new WebSocketServer({ ...socketOptions, host: '127.0.0.1', port: 0 });
   sockets.on('connection', link.accept);
   await once(sockets, 'listening');
   const stop = async () => {
@@ -178,6 +181,189 @@ test.each([1, 2, 3])(
     expect(breaks).toBeGreaterThan(15);
   },
 );
+
+test.each([70_000, 200_000, 600_000])(
+  'a long message arrives over a line that breaks every %i bytes, and nothing of it comes twice',
+  async (unbroken) => {
+    const { core, emit, written } = createCore();
+    const host = await startHost(core);
+    let carried = 0;
+    const wire = await startWire(
+      () => host.port,
+      (page, host) => {
+        let left = unbroken;
+        for (const [from, to] of [
+          [page, host],
+          [host, page],
+        ] as const) {
+          from.on('data', (data) => {
+            const some = data.subarray(0, left);
+            to.write(some);
+            carried += some.length;
+            left -= some.length;
+            if (left > 0) return;
+            // What has been carried arrives.
+            from.pause();
+            setTimeout(() => from.destroy(), 10);
+          });
+        }
+      },
+    );
+    const page = await openPage(wire.port);
+    const { number: random } = createRandom(unbroken);
+    // Letters that can't be packed.
+    const text = Array.from({ length: unbroken * 8 }, () => String.fromCharCode(32 + random(95))).join('');
+    const screens: string[] = [];
+    page.listen('VelmoraSSH', 'onScreen', (screen) => screens.push(screen.text));
+    emit('VelmoraSSH.onScreen', { screenId: 'terminal', text });
+    await vi.waitFor(() => expect(screens).toHaveLength(1), 20_000);
+    expect(screens[0] === text).toBe(true);
+    await page.call('VelmoraSSH', 'write', ['s', text]);
+    expect(written[0] === text).toBe(true);
+    // To the host, back as its echo, and as a screen. Of what was underway when it broke, each end lacks some.
+    expect(carried).toBeLessThan(3 * text.length * 1.6);
+  },
+);
+
+test('of what the page has, only that travels which has changed', async () => {
+  const { core } = createCore();
+  const host = await startHost(core);
+  let carried = 0;
+  const wire = await startWire(
+    () => host.port,
+    (page, host) => {
+      pipe(page, host);
+      host.on('data', ({ length }) => {
+        carried += length;
+      });
+    },
+  );
+  const page = await openPage(wire.port);
+  const records = Array.from({ length: 600 }, (_, id) => ({
+    id,
+    name: `upload ${id}`,
+    share: 0,
+    size: 2000,
+  }));
+  const state = sharedState<unknown[]>('test/uploads', []);
+  cleanups.push(() => state.set([]));
+  const list = () => page.call('VelmoraSSH', 'listSFTPDirectory', ['s', '/']);
+  cleanups.push(() => {
+    listed = listing;
+  });
+  const changes: [string, (items: object[]) => object[]][] = [
+    ['nothing', (items) => [...items]],
+    ['one', (items) => items.with(300, { ...items[300], name: 'changed' })],
+    ['two gone, one new', (items) => [{ id: -1, name: 'new' }, ...items.toSpliced(40, 1).slice(0, -1)]],
+    ['another order', (items) => [...items.slice(500), ...items.slice(0, 500)]],
+  ];
+  state.set(records);
+  await list();
+  for (const [what, change] of changes) {
+    await vi.waitFor(() => expect(page.states.get()['test/uploads']).toEqual(state.get()));
+    carried = 0;
+    state.set(change(state.get() as object[]));
+    listed = { ...listed, entries: change(listed.entries) as typeof listed.entries };
+    expect(await list()).toEqual(listed);
+    await vi.waitFor(() => expect(page.states.get()['test/uploads']).toEqual(state.get()));
+    expect(carried, what).toBeLessThan(1000);
+  }
+});
+
+test('an order is carried out at once or never, and all else waits', async () => {
+  const { core, spies, written } = createCore();
+  const host = await startHost(core);
+  let isStuck = false;
+  const stuck: (() => void)[] = [];
+  const wire = await startWire(
+    () => host.port,
+    (page, host) => {
+      const carry = (from: Socket, to: Socket) =>
+        from.on('data', (data) => {
+          if (isStuck) stuck.push(() => to.write(data));
+          else to.write(data);
+        });
+      carry(page, host);
+      carry(host, page);
+    },
+  );
+  const page = await openPage(wire.port);
+  const { write } = hostCalls(page, 'VelmoraSSH', ['write']);
+  const type = (text: string) => order(write)('s', text);
+  let slept = 0;
+  const { now } = Date;
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + slept);
+  cleanups.push(() => vi.restoreAllMocks());
+  const sleep = (milliseconds: number) => {
+    slept += milliseconds;
+  };
+  const away = async (work: () => void, milliseconds: number) => {
+    wire.cut();
+    await vi.waitFor(() => expect(host.link.hasPage()).toBe(false));
+    work();
+    sleep(milliseconds);
+    wire.mend();
+    await stateOf(page, 'connected');
+  };
+
+  /** Codes of those that have failed. */
+  let ends = Promise.resolve<unknown[]>([]);
+  const endsOf = async (calls: Promise<unknown>[]) =>
+    (await Promise.allSettled(calls)).map((end) => end.status === 'rejected' && end.reason.code);
+
+  await away(() => {
+    ends = endsOf([type('soon')]);
+  }, 3000);
+  expect(await ends).toEqual([false]);
+  expect(written).toEqual(['soon']);
+
+  // The page sleeps for an hour. Half a command would be another one.
+  await away(() => {
+    const first = type('reb');
+    sleep(3_600_000);
+    ends = endsOf([first, write('s', 'saved'), type('oot')]);
+  }, 0);
+  expect(await ends).toEqual(['order_lapsed', false, 'order_lapsed']);
+  expect(written).toEqual(['soon', 'saved']);
+  expect(page.lapsedOrders.get()).toBe(2);
+
+  // It has left the page, and is stuck in the tunnel.
+  isStuck = true;
+  ends = endsOf([type('late')]);
+  await vi.waitFor(() => expect(stuck).not.toHaveLength(0));
+  sleep(60_000);
+  isStuck = false;
+  for (const release of stuck.splice(0)) release();
+  expect(await ends).toEqual(['order_lapsed']);
+
+  // The host has begun with it when the line breaks.
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const begun = vi.spyOn(spies.services.VelmoraSSH, 'write').mockImplementation(() => promise);
+  const restart = type('restart');
+  await vi.waitFor(() => expect(begun).toHaveBeenCalled());
+  await away(resolve, 60_000);
+  await restart;
+  expect(begun).toHaveBeenCalledOnce();
+  expect(written).toEqual(['soon', 'saved']);
+});
+
+test('who orders while the host is away for long hears it at once', async () => {
+  const { core } = createCore();
+  const host = await startHost(core);
+  const wire = await startWire(() => host.port, pipe);
+  const page = await openPage(wire.port);
+  const { write } = hostCalls(page, 'VelmoraSSH', ['write']);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  cleanups.push(() => vi.useRealTimers());
+  wire.cut();
+  while (page.state.get() === 'connected') await new Promise(setImmediate);
+  const early = order(write)('s', 'early');
+  const refused = expect(early).rejects.toMatchObject({ code: 'order_lapsed' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  await refused;
+  expect(page.state.get()).toBe('away');
+  await expect(order(write)('s', 'late')).rejects.toMatchObject({ code: 'order_lapsed' });
+});
 
 test('one page is the app: a new one takes over, an old one that wakes up does not', async () => {
   const { core, spies } = createCore();
@@ -337,6 +523,8 @@ const listing = {
   entries: Array.from({ length: 50_000 }, (_, count) => ({ name: `file ${count}`, path: `/file ${count}` })),
 };
 
+let listed = listing;
+
 test('a keystroke waits neither for a file nor for a long list', async () => {
   const { core } = createCore();
   const host = await startHost(core);
@@ -401,8 +589,8 @@ test('credit goes back to the session, and a page that was away gets only the ne
   wire.cut();
   await vi.waitFor(() => expect(host.link.hasPage()).toBe(false));
   for (let written = 1; written <= 1000; written += 1) emit('downloads.onProgress', { id: 'd', written });
-  emit('VelmoraSSH.onData', { sessionId: 's', data: 'é'.repeat(outputCredit) });
-  emit('VelmoraSSH.onScreenLine', { screenId: 1, text: 'the last event' });
+  emit('VelmoraSSH.onData', { sessionId: 's', screenId: 'terminal', data: 'é'.repeat(outputCredit) });
+  emit('VelmoraSSH.onScreenLine', { screenId: 'terminal', text: 'the last event' });
   (core.facts as ReturnType<typeof createObserved<HostFacts>>).set({
     ...core.facts.get(),
     storedLogos: ['b.png'],

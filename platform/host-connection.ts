@@ -15,6 +15,8 @@ export interface HostConnection {
     name: Name,
     args: HostServices[Service][Name] extends Operation ? Parameters<HostServices[Service][Name]> : never,
     signal?: AbortSignal,
+    /** See `order`. */
+    isOrder?: boolean,
   ): Promise<
     HostServices[Service][Name] extends Operation ? Awaited<ReturnType<HostServices[Service][Name]>> : never
   >;

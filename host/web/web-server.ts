@@ -7,7 +7,7 @@ import { closeCode } from '#contract/link.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { pageRequests } from '#core/page-requests.ts';
 import type { OpenHostCore } from '#host/create-host-core.ts';
-import type { LinkServer } from '#host/link-server.ts';
+import { type LinkServer, socketOptions } from '#host/link-server.ts';
 import { isFromOtherUser, tellsOwners } from '#modules/velmora-ssh/connection-owner.ts';
 import { sendAppFile } from './app-file.ts';
 import { commonHeaders } from './common-headers.ts';
@@ -55,7 +55,7 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
   const hiddenName = await readHiddenName(options.dataFolder);
   const entrance = new Entrance({ login, codes, pageFolder, hiddenName, onStranger, showTerminal });
   const pageFiles = new PageFiles(options.pageFolder);
-  const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
+  const sockets = new WebSocketServer({ ...socketOptions, noServer: true });
 
   const server = createServer({ maxHeaderSize: longestHead }, (request, response) => {
     answer(request, response).catch((error) => {

@@ -28,7 +28,7 @@ export async function mapInTurns<Item, Result>(
   return results;
 }
 
-/** JSON of a long list, or an object with some. The items stand on lines of their own, for `parseInTurns`. */
+/** JSON of a long list, or an object with some. Each item has a line of its own, for `parseInTurns`. */
 export async function stringifyInTurns(value: object): Promise<string> {
   if (Array.isArray(value)) return stringifyList(value);
   const fields: string[] = [];
@@ -39,14 +39,7 @@ export async function stringifyInTurns(value: object): Promise<string> {
   return `{${fields}}`;
 }
 
-/** Items that are written in one go: one by one takes longer. */
-const atATime = 100;
-
 async function stringifyList(items: unknown[]): Promise<string> {
-  const starts = Array.from({ length: Math.ceil(items.length / atATime) }, (_, count) => count * atATime);
-  const texts = await mapInTurns(
-    starts,
-    (start) => `\n${JSON.stringify(items.slice(start, start + atATime)).slice(1, -1)}\n`,
-  );
-  return `[${texts}]`;
+  const lines = await mapInTurns(items, (item) => JSON.stringify(item) ?? 'null');
+  return lines.length > 0 ? `[\n${lines.join(',\n')}\n]` : '[]';
 }

@@ -2,6 +2,7 @@ import { closeCode, type Hello, type Welcome } from '#contract/link.ts';
 import type { Observed } from '#contract/listen.ts';
 import type { HostConnection } from '#platform/host-connection.ts';
 import { createObserved } from '#platform/observed.ts';
+import { orderPatience } from '#platform/order.ts';
 import { RemoteHost } from './remote-host.ts';
 
 export type LinkState =
@@ -10,6 +11,8 @@ export type LinkState =
   | 'silent'
   /** Calls and keystrokes wait and arrive later. */
   | 'reconnecting'
+  /** For so long that orders have lapsed. All else still waits. */
+  | 'away'
   /** Another page is the app now, with all sessions, until this one takes over again. */
   | 'taken-over'
   /** For good: the host has been updated, and the page must load again. */
@@ -17,6 +20,8 @@ export type LinkState =
 
 export interface LinkedHost extends HostConnection {
   state: Observed<LinkState>;
+  /** How many orders this page could not hand over in time. */
+  lapsedOrders: Observed<number>;
   /** Tries at once: the page came back into view, or the network did. */
   reconnectNow(): void;
   /** From the page that has done so before. This one goes on with all that it shows. */
@@ -63,13 +68,20 @@ class Link implements LinkedHost {
   private isWelcomed = false;
   private readonly connected: (link: LinkedHost) => void;
   private readonly refused: (error: Error) => void;
-  private host: RemoteHost | null = null;
+  private readonly host = new RemoteHost(() => {
+    this.hasBegun = true;
+    this.connected(this);
+  });
+  /** The host has told all that a page must know. */
+  private hasBegun = false;
   private socket: WebSocket | null = null;
+  private isWelcomedHere = false;
   /** The other side of the socket has shown that it is our host. */
   private isProven = false;
   private failedTries = 0;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private watch: ReturnType<typeof setTimeout> | undefined;
+  private patience: ReturnType<typeof setTimeout> | undefined;
   private silentChecks = 0;
   private quietChecks = 0;
 
@@ -80,31 +92,31 @@ class Link implements LinkedHost {
   }
 
   get facts() {
-    return this.welcomedHost.facts;
+    return this.host.facts;
   }
   get states() {
-    return this.welcomedHost.states;
+    return this.host.states;
+  }
+  get lapsedOrders() {
+    return this.host.lapsedOrders;
   }
   get call() {
-    return this.welcomedHost.call;
+    return this.host.call;
   }
   get listen() {
-    return this.welcomedHost.listen;
-  }
-  private get welcomedHost(): RemoteHost {
-    if (!this.host) throw new Error('The host has not answered yet.');
-    return this.host;
+    return this.host.listen;
   }
 
   reconnectNow(): void {
     const state = this.state.get();
-    if (state !== 'reconnecting' && state !== 'silent') return;
-    this.state.set('reconnecting');
+    if (state === 'connected' || state === 'taken-over' || state === 'ended') return;
+    this.miss('reconnecting');
     clearTimeout(this.retry);
     this.drop();
     const socket = new WebSocket(this.door.url);
     this.socket = socket;
     this.isProven = false;
+    this.isWelcomedHere = false;
     socket.binaryType = 'arraybuffer';
     this.watch = setTimeout(() => this.lost(), welcomePatience);
     socket.onopen = async () => {
@@ -116,12 +128,11 @@ class Link implements LinkedHost {
       socket.onmessage = ({ data }: MessageEvent) => {
         if (socket === this.socket) this.receive(socket, data);
       };
-      const received = this.host?.flow.received ?? 0;
       const hello: Hello = {
         type: 'hello',
         page: this.page,
         resumes: this.isWelcomed,
-        received,
+        received: this.host.flow.received,
       };
       socket.send(JSON.stringify(hello));
     };
@@ -134,7 +145,8 @@ class Link implements LinkedHost {
     if (this.state.get() !== 'taken-over') return;
     this.page = crypto.randomUUID();
     this.isWelcomed = false;
-    this.host?.open();
+    this.host.takesOrders = true;
+    this.host.open();
     this.state.set('reconnecting');
     this.reconnectNow();
   }
@@ -144,15 +156,13 @@ class Link implements LinkedHost {
   }
 
   private receive(socket: WebSocket, data: string | ArrayBuffer): void {
-    if (this.state.get() === 'reconnecting') {
+    if (!this.isWelcomedHere) {
       this.welcome(socket, JSON.parse(data as string));
       return;
     }
-    this.silentChecks = 0;
-    this.quietChecks = 0;
-    this.state.set('connected');
+    this.hear();
     try {
-      this.host?.flow.receive(typeof data === 'string' ? data : new Uint8Array(data));
+      this.host.flow.receive(typeof data === 'string' ? data : new Uint8Array(data));
     } catch {
       // Over a new socket the host repeats what is missing here.
       this.lost();
@@ -161,30 +171,43 @@ class Link implements LinkedHost {
 
   private welcome(socket: WebSocket, welcome: Welcome): void {
     clearTimeout(this.watch);
-    const isFirst = !this.host;
-    this.host ??= new RemoteHost(welcome.facts);
     // It was restarted, or without us for days: what it was asked for is lost.
     if (this.isWelcomed && !welcome.resumed) this.host.loseCalls();
     this.isWelcomed = true;
-    this.host.updateFacts(welcome.facts);
-    if (!welcome.resumed) this.host.begin(welcome.states);
+    this.isWelcomedHere = true;
     this.failedTries = 0;
-    this.silentChecks = 0;
-    this.quietChecks = 0;
     this.watch = setInterval(() => this.checkSilence(), silence.checkEvery);
     this.host.flow.attach(socket, welcome.received);
+    this.hear();
+  }
+
+  private hear(): void {
+    this.silentChecks = 0;
+    this.quietChecks = 0;
+    clearTimeout(this.patience);
+    this.patience = undefined;
+    this.host.takesOrders = true;
     this.state.set('connected');
-    if (isFirst) this.connected(this);
+  }
+
+  /** The host doesn't answer. */
+  private miss(state: 'silent' | 'reconnecting'): void {
+    this.patience ??= setTimeout(() => {
+      this.host.takesOrders = false;
+      this.host.flow.giveUpOrders();
+      this.state.set('away');
+    }, orderPatience);
+    if (this.host.takesOrders) this.state.set(state);
   }
 
   private checkSilence(): void {
     // Counted in checks, not by the clock: a page that slept has messages waiting behind this very call.
-    this.silentChecks = this.host?.flow.hasUnconfirmed ? this.silentChecks + 1 : 0;
+    this.silentChecks = this.host.flow.hasUnconfirmed ? this.silentChecks + 1 : 0;
     // Who only reads has to hear of it, too. It cancels nothing, but the host confirms it.
     if (++this.quietChecks === silence.suspicious && !this.silentChecks)
-      this.host?.flow.send({ type: 'cancel', call: 0 });
+      this.host.flow.send({ type: 'cancel', call: 0 });
     if (this.silentChecks >= silence.dead) this.lost();
-    else if (this.silentChecks >= silence.noticed) this.state.set('silent');
+    else if (this.silentChecks >= silence.noticed) this.miss('silent');
   }
 
   private closed(code: number): void {
@@ -202,7 +225,7 @@ class Link implements LinkedHost {
 
   /** What we have waits for our own host. */
   private notOurs(): void {
-    if (this.host) this.lost();
+    if (this.hasBegun) this.lost();
     else {
       this.refuse('unknown_host', 'Another host answers, or one that has forgotten this browser.');
       this.finish('ended');
@@ -211,8 +234,8 @@ class Link implements LinkedHost {
 
   private lost(): void {
     this.drop();
-    this.state.set('reconnecting');
-    if (!this.host && this.failedTries === firstTries) {
+    this.miss('reconnecting');
+    if (!this.hasBegun && this.failedTries === firstTries) {
       this.refuse('host_unreachable', 'The host does not answer.');
       this.finish('ended');
       return;
@@ -225,16 +248,18 @@ class Link implements LinkedHost {
   private finish(state: 'taken-over' | 'ended'): void {
     if (this.state.get() === 'taken-over' || this.state.get() === 'ended') return;
     clearTimeout(this.retry);
+    clearTimeout(this.patience);
+    this.patience = undefined;
     this.drop();
     this.state.set(state);
-    this.host?.close();
+    this.host.close();
   }
 
   private drop(): void {
     clearTimeout(this.watch);
     const socket = this.socket;
     this.socket = null;
-    this.host?.flow.detach();
+    this.host.flow.detach();
     socket?.close();
   }
 

@@ -1,69 +1,92 @@
-import { frameKind, framePayloadLimit, type Numbered, type Received } from '#contract/link.ts';
-import { createFrame, type Frame, numberFrame, readFrame } from './binary-frame.ts';
-import { ArrivedFiles, type FileContent } from './file-content.ts';
+import { pieceHeaderSize, pieceKind, type Received } from '#contract/link.ts';
+import { orderPatience } from '#platform/order.ts';
+import { type Departure, LineSpeed } from './line-speed.ts';
+import { joinContents, readPiece, writePiece } from './piece.ts';
 
 /** What page and host have in common of a WebSocket. */
 export interface LinkSocket {
   send(data: string | Uint8Array<ArrayBuffer>): void;
+  /** Where it can be chosen whether to pack. */
+  send(data: Uint8Array<ArrayBuffer>, options: { compress: boolean }): void;
 }
-
-type Unnumbered<Message> = Message extends unknown ? Omit<Message, 'seq'> : never;
 
 export interface SendOptions {
-  /** Go ahead of the message, and let others overtake both. */
-  files?: FileContent[];
-  /** A message with the same key that could not leave yet is dropped. */
+  /** Messages of one lane arrive in their order, and don't wait for those of others. */
+  lane?: string | undefined;
+  /** Bytes that belong to it. Whoever gets them can wait. */
+  follows?: Uint8Array | undefined;
+  /** A message with the same key that has not begun to leave is dropped. */
   replaces?: string | undefined;
-  /** Called when the message leaves for the first time. */
-  onNumbered?: (seq: number) => void;
+  /** Makes it an order, which may get too old. */
+  onGivenUp?: (() => void) | undefined;
 }
 
-interface Waiting extends Omit<SendOptions, 'files'> {
-  /** JSON without its number, or a frame with room for it. */
-  data: string | Uint8Array<ArrayBuffer>;
-  isFile?: boolean;
+interface Message extends Pick<SendOptions, 'replaces' | 'onGivenUp'> {
+  /** Null: there is nothing to tell any more. */
+  write(): Uint8Array | null;
+  size: number;
+  /** By the wall clock: it goes on while the device sleeps. */
+  since: number;
+  /** Null until it begins to leave. */
+  content: Uint8Array | null;
+  /** Bytes of it that have left. */
+  gone: number;
+  /** Number of its first piece. */
+  first: number;
+  isGivenUp: boolean;
 }
 
-interface Sent {
-  seq: number;
-  data: string | Uint8Array<ArrayBuffer>;
-  isFile: boolean;
+interface Lane {
+  name: string;
+  /** Bytes follow its messages: whoever gets these can wait. */
+  canWait: boolean;
+  messages: Message[];
+  /** It was empty, so that what is in there is short, or has just begun. */
+  isFresh: boolean;
 }
 
-/** What may be on its way, in bytes (a text's length, near enough). The rest waits, so that it can still be replaced. */
-const unconfirmedLimit = 2_097_152;
-/** The same for files: a keystroke has to wait for this much at most. */
-const unconfirmedFileLimit = 524_288;
+interface Sent extends Departure {
+  number: number;
+  message: Message;
+  lane: Lane;
+  size: number;
+}
 
-const confirmEvery = { bytes: 262_144, milliseconds: 1000 };
+/** In bytes. So much of fresh lanes may leave though the line has all that it can take. */
+const reserve = 16_384;
+
+const confirmEvery = { bytes: 4096, milliseconds: 1000 };
+
+const nothing = new Uint8Array();
 
 /**
- * One end of the link. It numbers what it sends and keeps it until the other end has confirmed it, so that every
- * message arrives exactly once and in order, whatever happens to the sockets.
+ * One end of the link. It cuts messages into pieces, numbers these, and keeps each until the other end has confirmed it. So
+ * each message arrives exactly once, whatever happens to the sockets, and none begins anew. The lanes take turns, and a fresh
+ * one comes first: a keystroke waits for no file.
  */
-export class MessageFlow<Outgoing extends Numbered, Incoming extends Numbered> {
-  /** Number of the last message that was handled here. */
+export class MessageFlow<Outgoing extends object, Incoming> {
+  /** Number of the last piece that has come. */
   received = 0;
-  /** Size of what could not leave yet, files left out. */
+  /** Size of what has not begun to leave (a text's length, near enough). Bytes that follow a message are left out. */
   waitingSize = 0;
-  readonly files = new ArrivedFiles();
 
-  private readonly handle: (message: Incoming) => void;
-  private readonly handleOutput: (frame: Frame) => void;
+  private readonly handle: (message: Incoming, follows: Uint8Array[]) => void;
   private socket: LinkSocket | null = null;
-  private waiting: Waiting[] = [];
-  private readonly replaceable = new Map<string, Waiting>();
-  private waitingFiles: Waiting[] = [];
+  /** In the order of their turns. An empty one keeps its place until then: who floods the line is not fresh again at once. */
+  private lanes: Lane[] = [];
+  private readonly replaceable = new Map<string, { message: Message; lane: Lane }>();
   private unconfirmed: Sent[] = [];
-  private unconfirmedSize = 0;
-  private unconfirmedFileSize = 0;
+  private underway = 0;
   private sent = 0;
+  private line = new LineSpeed();
+  /** Unfinished messages, by the number of their first piece. */
+  private readonly arriving = new Map<number, Uint8Array[]>();
+  private lastArrival = 0;
   private handledSinceConfirmation = 0;
   private confirmationTimer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(handle: (message: Incoming) => void, handleOutput: (frame: Frame) => void = () => {}) {
+  constructor(handle: (message: Incoming, follows: Uint8Array[]) => void) {
     this.handle = handle;
-    this.handleOutput = handleOutput;
   }
 
   get hasUnconfirmed(): boolean {
@@ -73,8 +96,12 @@ export class MessageFlow<Outgoing extends Numbered, Incoming extends Numbered> {
   /** Goes on over this socket, after both ends have told each other what they have. */
   attach(socket: LinkSocket, receivedThere: number): void {
     this.forget(receivedThere);
+    this.takeBack();
+    this.sent = receivedThere;
+    // The others build on an old one: half a command is another command.
+    if (this.lanes.some(({ messages }) => messages.some(isOldOrder))) this.giveUpOrders(true);
     this.socket = socket;
-    for (const { data } of this.unconfirmed) socket.send(data);
+    this.line = new LineSpeed();
     this.sendWaiting();
   }
 
@@ -85,107 +112,177 @@ export class MessageFlow<Outgoing extends Numbered, Incoming extends Numbered> {
     this.handledSinceConfirmation = 0;
   }
 
-  send(message: Unnumbered<Outgoing>, { files, ...options }: SendOptions = {}): void {
+  send(message: Outgoing, { follows, ...options }: SendOptions = {}): void {
     // Written at once: the caller may change the objects later.
-    const data = JSON.stringify(message);
-    if (!files?.length) {
-      this.enqueue({ data, ...options });
-      return;
-    }
-    for (const { channel, bytes } of files) {
-      let start = 0;
-      do {
-        const piece = bytes.subarray(start, start + framePayloadLimit);
-        this.waitingFiles.push({ data: createFrame(frameKind.bytes, channel, piece), isFile: true });
-        start += framePayloadLimit;
-      } while (start < bytes.length);
-    }
-    this.waitingFiles.push({ data, isFile: true, ...options });
-    this.sendWaiting();
+    const text = JSON.stringify(message);
+    const write = () => (follows ? joinContents([encode(`${text}\n`), follows]) : encode(text));
+    this.enqueue(write, { ...options, size: follows ? 0 : text.length, canWait: follows !== undefined });
   }
 
-  sendOutput(channel: number, text: string): void {
-    let rest: Uint8Array = new TextEncoder().encode(text);
-    while (rest.length > framePayloadLimit) {
-      let end = framePayloadLimit;
-      while (isInsideCharacter(rest[end])) end -= 1;
-      this.enqueue({ data: createFrame(frameKind.output, channel, rest.subarray(0, end)) });
-      rest = rest.subarray(end);
-    }
-    this.enqueue({ data: createFrame(frameKind.output, channel, rest) });
+  /** Asks for the message when its turn has come. Null: there is nothing to tell any more. */
+  sendNewest(write: () => Outgoing | null): void {
+    this.enqueue(
+      () => {
+        const message = write();
+        return message && encode(JSON.stringify(message));
+      },
+      { size: 0, canWait: false },
+    );
   }
 
-  /** Takes a message from the current socket. */
+  /** The other end has been away for too long. Whether it has got those that have left, only a new socket tells. */
+  giveUpOrders(evenBegun = false): void {
+    for (const lane of this.lanes) {
+      lane.messages = lane.messages.filter((message) => {
+        if (!message.onGivenUp || (message.content && !evenBegun)) return true;
+        message.isGivenUp = true;
+        message.onGivenUp();
+        message.onGivenUp = undefined;
+        if (!message.content) this.waitingSize -= message.size;
+        // What the other end has of it goes, too.
+        return message.gone > 0;
+      });
+    }
+  }
+
+  /** Takes what has come from the current socket. */
   receive(data: string | Uint8Array): void {
-    const message = typeof data === 'string' ? (JSON.parse(data) as Incoming | Received) : readFrame(data);
-    if ('type' in message && message.type === 'received') {
-      this.forget((message as Received).upTo);
+    if (typeof data === 'string') {
+      const { upTo, held } = JSON.parse(data) as Received;
+      this.forget(upTo, held);
       this.sendWaiting();
       return;
     }
-    const { seq } = message as Numbered;
-    if (seq <= this.received) return;
-    if (seq !== this.received + 1) throw new Error(`Message ${this.received + 1} of the link is missing.`);
-    this.received = seq;
+    const { kind, number, first, content } = readPiece(data);
+    if (number <= this.received) return;
+    if (number !== this.received + 1) throw new Error(`Piece ${this.received + 1} of the link is missing.`);
+    this.received = number;
     this.confirmSoon(data.length);
-    if (!('payload' in message)) this.handle(message as Incoming);
-    else if (message.kind === frameKind.bytes) this.files.add(message.channel, message.payload);
-    else this.handleOutput(message);
+    const contents = this.arriving.get(first) ?? [];
+    contents.push(content);
+    if (kind === pieceKind.more) this.arriving.set(first, contents);
+    else this.arriving.delete(first);
+    if (kind === pieceKind.last) this.handle(...readMessage<Incoming>(contents));
   }
 
-  private enqueue(message: Waiting): void {
-    if (message.replaces !== undefined) {
-      const earlier = this.replaceable.get(message.replaces);
+  private enqueue(
+    write: Message['write'],
+    { lane: name = '', canWait, size, replaces, onGivenUp }: SendOptions & { size: number; canWait: boolean },
+  ): void {
+    const message: Message = {
+      write,
+      size,
+      replaces,
+      onGivenUp,
+      since: Date.now(),
+      content: null,
+      gone: 0,
+      first: 0,
+      isGivenUp: false,
+    };
+    const lane = this.lanes.find((each) => each.name === name) ?? this.open(name, canWait);
+    if (replaces !== undefined) {
+      const earlier = this.replaceable.get(replaces);
       if (earlier) {
-        this.waiting.splice(this.waiting.lastIndexOf(earlier), 1);
-        this.waitingSize -= earlier.data.length;
+        earlier.lane.messages.splice(earlier.lane.messages.lastIndexOf(earlier.message), 1);
+        this.waitingSize -= earlier.message.size;
       }
-      this.replaceable.set(message.replaces, message);
+      this.replaceable.set(replaces, { message, lane });
     }
-    this.waitingSize += message.data.length;
-    this.waiting.push(message);
+    lane.messages.push(message);
+    this.waitingSize += size;
     this.sendWaiting();
   }
 
+  private open(name: string, canWait: boolean): Lane {
+    const lane = { name, canWait, messages: [], isFresh: !canWait };
+    const place = this.lanes.findIndex(({ isFresh }) => !isFresh);
+    this.lanes.splice(lane.isFresh && place >= 0 ? place : this.lanes.length, 0, lane);
+    return lane;
+  }
+
+  /** What has left and not arrived waits again, as if it had never left: the next line may be another one. */
+  private takeBack(): void {
+    for (const { message, lane, size } of this.unconfirmed.reverse()) {
+      message.gone -= size;
+      const { messages } =
+        this.lanes.find(({ name }) => name === lane.name) ?? this.open(lane.name, lane.canWait);
+      if (messages[0] !== message) messages.unshift(message);
+    }
+    this.unconfirmed = [];
+    this.underway = 0;
+    for (const lane of this.lanes) lane.isFresh = !lane.canWait;
+    this.lanes.sort((one, other) => Number(one.canWait) - Number(other.canWait));
+  }
+
   private sendWaiting(): void {
-    while (this.socket && this.unconfirmedSize < unconfirmedLimit) {
-      const next = this.waiting.shift();
-      if (next) {
-        this.waitingSize -= next.data.length;
-        if (next.replaces !== undefined) this.replaceable.delete(next.replaces);
-        this.leave(next, this.socket);
-        continue;
-      }
-      const file = this.unconfirmedFileSize < unconfirmedFileLimit ? this.waitingFiles.shift() : undefined;
-      if (!file) return;
-      this.leave(file, this.socket);
+    while (this.socket) {
+      const lane = this.lanes[0];
+      if (!lane || this.underway >= this.line.limit + (lane.isFresh ? reserve : 0)) return;
+      this.lanes.shift();
+      if (lane.messages.length === 0) continue;
+      lane.isFresh = false;
+      this.lanes.push(lane);
+      this.sendSome(lane, this.socket);
     }
   }
 
-  private leave({ data, isFile = false, onNumbered }: Waiting, socket: LinkSocket): void {
+  /** A piece of a long message, or as much of short ones. */
+  private sendSome(lane: Lane, socket: LinkSocket): void {
+    const { pieceSize } = this.line;
+    let size = 0;
+    for (let [message] = lane.messages; message && size < pieceSize; [message] = lane.messages) {
+      if (!message.content) this.begin(message);
+      const { isGivenUp, gone } = message;
+      const piece = isGivenUp ? nothing : (message.content ?? nothing).subarray(gone, gone + pieceSize);
+      size += piece.length;
+      const isLast = isGivenUp || gone + piece.length === (message.content ?? nothing).length;
+      if (isLast) lane.messages.shift();
+      if (message.content) this.leave(message, lane, isLast, piece, socket);
+    }
+  }
+
+  private begin(message: Message): void {
+    this.waitingSize -= message.size;
+    if (message.replaces !== undefined) this.replaceable.delete(message.replaces);
+    message.content = message.write();
+  }
+
+  private leave(
+    message: Message,
+    lane: Lane,
+    isLast: boolean,
+    content: Uint8Array,
+    socket: LinkSocket,
+  ): void {
     this.sent += 1;
-    const seq = this.sent;
-    if (typeof data === 'string') data = `{"seq":${seq},${data.slice(1)}`;
-    else numberFrame(data, seq);
-    this.unconfirmed.push({ seq, data, isFile });
-    this.unconfirmedSize += data.length;
-    if (isFile) this.unconfirmedFileSize += data.length;
-    socket.send(data);
-    onNumbered?.(seq);
+    if (message.gone === 0) message.first = this.sent;
+    message.gone += content.length;
+    const kind = message.isGivenUp ? pieceKind.givenUp : isLast ? pieceKind.last : pieceKind.more;
+    const piece = writePiece({ kind, number: this.sent, first: message.first, content });
+    this.underway += piece.length;
+    this.unconfirmed.push({
+      ...this.line.leave(this.underway),
+      number: this.sent,
+      message,
+      lane,
+      size: content.length,
+    });
+    socket.send(piece, { compress: this.line.isSlow });
   }
 
-  private forget(upTo: number): void {
-    let count = 0;
-    for (const { seq, data, isFile } of this.unconfirmed) {
-      if (seq > upTo) break;
-      count += 1;
-      this.unconfirmedSize -= data.length;
-      if (isFile) this.unconfirmedFileSize -= data.length;
-    }
-    this.unconfirmed.splice(0, count);
+  /** `held`: see `Received`. Without it, nobody knows how long they were underway. */
+  private forget(upTo: number, held?: number): void {
+    const count = this.unconfirmed.findLastIndex(({ number }) => number <= upTo) + 1;
+    const confirmed = this.unconfirmed.splice(0, count);
+    const size = confirmed.reduce((sum, piece) => sum + piece.size + pieceHeaderSize, 0);
+    this.underway -= size;
+    const last = confirmed.at(-1);
+    if (last && held !== undefined) this.line.arrived(size, last, held);
   }
 
   private confirmSoon(size: number): void {
+    this.lastArrival = performance.now();
     this.handledSinceConfirmation += size;
     if (this.handledSinceConfirmation >= confirmEvery.bytes) this.confirm();
     else this.confirmationTimer ??= setTimeout(() => this.confirm(), confirmEvery.milliseconds);
@@ -195,9 +292,26 @@ export class MessageFlow<Outgoing extends Numbered, Incoming extends Numbered> {
     clearTimeout(this.confirmationTimer);
     this.confirmationTimer = undefined;
     this.handledSinceConfirmation = 0;
-    this.socket?.send(JSON.stringify({ type: 'received', upTo: this.received } satisfies Received));
+    const held = Math.round(performance.now() - this.lastArrival);
+    this.socket?.send(JSON.stringify({ upTo: this.received, held } satisfies Received));
   }
 }
 
-/** In UTF-8 all bytes of a character but the first begin with the bits 10. */
-const isInsideCharacter = (byte: number | undefined) => byte !== undefined && (byte & 0xc0) === 0x80;
+const isOldOrder = ({ onGivenUp, since }: Message): boolean =>
+  // Where the clock was set meanwhile, nobody knows: to ask again is better than to do it too late.
+  onGivenUp !== undefined && Math.abs(Date.now() - since) >= orderPatience;
+
+function readMessage<Incoming>(contents: Uint8Array[]): [Incoming, Uint8Array[]] {
+  // JSON has no line feed within a text.
+  const end = contents.findIndex((content) => content.includes(lineFeed));
+  const last = contents[end];
+  if (!last) return [JSON.parse(decode(contents)), []];
+  const at = last.indexOf(lineFeed);
+  const message = [...contents.slice(0, end), last.subarray(0, at)];
+  return [JSON.parse(decode(message)), [last.subarray(at + 1), ...contents.slice(end + 1)]];
+}
+
+const lineFeed = 10;
+const encode = (text: string): Uint8Array => new TextEncoder().encode(text);
+const decode = (contents: Uint8Array[]): string =>
+  new TextDecoder('utf-8', { ignoreBOM: true }).decode(joinContents(contents));

@@ -1,30 +1,28 @@
 import { createTurns } from '#platform/turns.ts';
 
-/** Answers keep their order, however long each takes: a later one may hold what has changed since. */
-export function createParser(): typeof parseInTurns {
-  let last: Promise<unknown> = Promise.resolve();
-  return (pieces) => {
-    const parsing = last.then(() => parseInTurns(pieces));
-    last = parsing.catch(() => {});
-    return parsing;
-  };
-}
+/** Items that are read in one go: one by one takes longer. */
+const atATime = 100;
 
 /**
  * Reads what `stringifyInTurns` has written: a server may have filled a long list, and whoever types shall not wait for
- * it. Each second line holds some items of a list.
+ * it. Between a line that ends with "[" and one that begins with "]" stand the items of a list.
  */
-export async function parseInTurns(pieces: Uint8Array[]): Promise<unknown> {
+export async function parseInTurns(lines: readonly string[]): Promise<unknown> {
   const letOthersWork = createTurns();
   const lists: unknown[][] = [];
-  let outline = '';
-  for (const [index, line] of (await readLines(pieces)).entries()) {
-    if (index % 2 === 0) outline += line;
-    else {
-      outline += lists.length;
-      lists.push(JSON.parse(`[${line}]`));
+  let outline = lines[0] ?? '';
+  for (let at = 1; at < lines.length; at += 1) {
+    const list: unknown[] = [];
+    while (at < lines.length && !lines[at]?.startsWith(']')) {
+      const next = lines.slice(at, at + atATime);
+      const end = next.findIndex((line) => line.startsWith(']'));
+      const items = end < 0 ? next : next.slice(0, end);
+      for (const item of JSON.parse(`[${items.join('').replace(/,$/, '')}]`)) list.push(item);
+      at += items.length;
+      await letOthersWork();
     }
-    await letOthersWork();
+    outline += lists.length + (lines[at] ?? '');
+    lists.push(list);
   }
   const value = JSON.parse(outline);
   if (lists.length === 0) return value;
@@ -34,7 +32,7 @@ export async function parseInTurns(pieces: Uint8Array[]): Promise<unknown> {
   return value;
 }
 
-async function readLines(pieces: Uint8Array[]): Promise<string[]> {
+export async function readLines(pieces: Uint8Array[]): Promise<string[]> {
   const letOthersWork = createTurns();
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
   const lines: string[] = [];

@@ -3,6 +3,7 @@ import type { ProcessCalls } from '#contract/ssh/processes.ts';
 import type { SessionCalls } from '#contract/ssh/session.ts';
 import type { SFTPCalls } from '#contract/ssh/sftp.ts';
 import type { SystemdCalls } from '#contract/ssh/systemd.ts';
+import { order } from '#platform/order.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import { logged } from './engine-client/ssh-log.ts';
 import type { SessionStore } from './session-store.ts';
@@ -14,48 +15,56 @@ type FileCalls = Omit<
 
 type ServerTools = ProcessCalls & DockerCalls & SystemdCalls & FileCalls & Pick<SessionCalls, 'typeAtPrompt'>;
 
-/** All of them, each with the name of its failure in the diagnostics log. Null: only the screen tells it. */
-const tools: Record<keyof ServerTools, string | null> = {
-  getProcessOverview: 'processes:overview:failed',
-  getProcessDetail: 'processes:detail:failed',
-  signalProcess: 'processes:signal:failed',
+interface Tool {
+  /** "orders" change something on the server, and lapse when the host can't be reached within seconds: see `order`. */
+  kind: 'look' | 'order' | 'save';
+  /** Name of its failure in the diagnostics log. Without it, only the screen tells it. */
+  failure?: string;
+}
 
-  typeAtPrompt: null,
+/** All of them. */
+const tools: Record<keyof ServerTools, Tool> = {
+  getProcessOverview: { kind: 'look', failure: 'processes:overview:failed' },
+  getProcessDetail: { kind: 'look', failure: 'processes:detail:failed' },
+  signalProcess: { kind: 'order', failure: 'processes:signal:failed' },
 
-  getDockerOverview: null,
-  dockerContainerAction: null,
-  dockerComposeAction: null,
-  dockerRemoveResource: null,
-  dockerInspectResource: null,
-  dockerPruneImages: null,
+  typeAtPrompt: { kind: 'order' },
 
-  getSystemdOverview: null,
-  getSystemdServiceDetail: null,
-  getSystemdServiceLogs: null,
-  systemdServiceAction: null,
-  getSystemdFollowLogsCommand: null,
+  getDockerOverview: { kind: 'look' },
+  dockerContainerAction: { kind: 'order' },
+  dockerComposeAction: { kind: 'order' },
+  dockerRemoveResource: { kind: 'order' },
+  dockerInspectResource: { kind: 'look' },
+  dockerPruneImages: { kind: 'order' },
 
-  listSFTPDirectory: 'sftp:list:failed',
-  updateSFTPPermissions: null,
-  createSFTPDirectory: null,
-  renameSFTPPath: null,
-  removeSFTPPath: null,
-  readSFTPFile: null,
-  resolveSFTPPath: null,
-  writeSFTPFile: null,
+  getSystemdOverview: { kind: 'look' },
+  getSystemdServiceDetail: { kind: 'look' },
+  getSystemdServiceLogs: { kind: 'look' },
+  systemdServiceAction: { kind: 'order' },
+  getSystemdFollowLogsCommand: { kind: 'look' },
+
+  listSFTPDirectory: { kind: 'look', failure: 'sftp:list:failed' },
+  updateSFTPPermissions: { kind: 'order' },
+  createSFTPDirectory: { kind: 'order' },
+  renameSFTPPath: { kind: 'order' },
+  removeSFTPPath: { kind: 'order' },
+  readSFTPFile: { kind: 'look' },
+  resolveSFTPPath: { kind: 'look' },
+  writeSFTPFile: { kind: 'save' },
 };
 
 /** What the tools and the file browser ask of a session's server: the engine's own calls, by the app's session id. */
 export function createServerTools(sessions: SessionStore): ServerTools {
   const toolOf =
-    (name: string, failure: string | null) =>
+    (name: string, { kind, failure }: Tool) =>
     async (sessionId: string, ...args: unknown[]) => {
       const connection = sessions.requireConnectedSSHSession(sessionId);
       const calls = getVelmoraNativeModule() as unknown as Record<string, (...args: unknown[]) => unknown>;
-      const ask = async () => calls[name]?.(connection, ...args);
+      const call = calls[name];
+      const ask = async () => (call && kind === 'order' ? order(call) : call)?.(connection, ...args);
       return failure ? logged(failure, ask) : ask();
     };
   return Object.fromEntries(
-    Object.entries(tools).map(([name, failure]) => [name, toolOf(name, failure)]),
+    Object.entries(tools).map(([name, tool]) => [name, toolOf(name, tool)]),
   ) as unknown as ServerTools;
 }

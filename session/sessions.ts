@@ -1,5 +1,6 @@
 import type { Unlisten } from '#contract/listen.ts';
 import { reportError } from '#core/errors/report-error.ts';
+import { order } from '#platform/order.ts';
 import { pageBeginnings } from '#platform/shared-state.ts';
 import * as forwards from './commands/port-forward-commands.host.ts';
 import * as commands from './commands/session-commands.host.ts';
@@ -49,7 +50,8 @@ class PageSessions extends SessionDirectory {
   /** Does nothing while there is no connection. */
   async write(id: string, text: string): Promise<void> {
     const connection = this.store.get(id)?.nativeSessionId;
-    if (connection) await logged('write:failed', () => getVelmoraNativeModule().write(connection, text));
+    if (!connection) return;
+    await logged('write:failed', () => order(getVelmoraNativeModule().write)(connection, text));
   }
 
   protected begin(id: string, wanted: WantedSession): void {

@@ -4,6 +4,7 @@ import { withRealKeys } from '#ai/settings/key-marks.ts';
 import type { AgentCommand } from '#contract/ssh/agent.ts';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
+import { order } from '#platform/order.ts';
 import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { agentSettings } from './agent-settings.ts';
 import { closeEngineAgent, sendToEngineAgent, startEngineAgent } from './engine-agents.ts';
@@ -32,10 +33,16 @@ async function findConversation({ agentId, conversationId }: EarlierWords): Prom
 }
 
 /** Resolves when the agent has taken the command. */
-export const sendToAgent = (id: string, command: AgentCommand): Promise<void> =>
-  sendToEngineAgent(id, command, async () => {
+export const sendToAgent = order(tellAgent);
+
+/** The same for what only holds it back: that is wanted however late it arrives. */
+export const holdAgentBack = tellAgent;
+
+function tellAgent(id: string, command: AgentCommand): Promise<void> {
+  return sendToEngineAgent(id, command, async () => {
     if (command.type === 'retry_from_message') await keepConversation(id);
   });
+}
 
 /** A question that is asked anew takes the place of all that came after it. What was said until now stays in the history. */
 async function keepConversation(agentId: string): Promise<void> {

@@ -4,8 +4,10 @@ import type { AgentCommand, AgentSessionState, LiveAgentSession } from '#contrac
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import type { VelmoraSSHModule } from '#contract/velmora-ssh.ts';
 import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
-import { closeAgent, sendToAgent, startAgent } from './agent-calls.host.ts';
+import { closeAgent, holdAgentBack, sendToAgent, startAgent } from './agent-calls.host.ts';
 import type { EarlierWords, NewAgent } from './new-agent.ts';
+
+const holdsBack = new Set<AgentCommand['type']>(['cancel', 'delete_queued_message', 'end_run']);
 
 type Listener = (event: AgentEvent, number: number) => void;
 
@@ -32,7 +34,7 @@ class NativeAIClient {
 
   /** Resolves when the agent has taken the command. */
   send(id: string, command: AgentCommand): Promise<void> {
-    return sendToAgent(id, command);
+    return holdsBack.has(command.type) ? holdAgentBack(id, command) : sendToAgent(id, command);
   }
 
   async close(id: string): Promise<void> {

@@ -30,7 +30,11 @@ function wordsFor(error: unknown): { key: TextKey; values?: undefined } | null {
   return isForeign ? { key: 'errors:generic' } : null;
 }
 
-const isWhole = new Set<TextKey>(['errors:secretUnreadable', 'errors:secretLost']);
+const isWhole = new Set<TextKey>([
+  'errors:secretUnreadable',
+  'errors:secretLost',
+  'errors:connection.lapsed',
+]);
 
 const reasons = new Set<string>(Object.values(failureWords));
 

@@ -2,6 +2,7 @@ import { AppError } from '#core/errors/app-error.ts';
 import { resolveHostAuthentication } from '#core/hosts/host-authentication.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
 import { readUnchanged } from '#core/local-data/local-data-queue.ts';
+import { order } from '#platform/order.ts';
 import { getVelmoraNativeModule } from '#session/engine-client/engine.ts';
 import { hostSessions } from '#session/host-sessions.ts';
 import { untilKept } from '#session/keep-running.ts';
@@ -41,9 +42,9 @@ export const submitKeyboardInteractive = hostSessions.submitKeyboardInteractive.
 export const hasSavedPassword = async (id: string): Promise<boolean> => (await savedPassword(id)) !== '';
 
 /** For a program that asks for it, on this connection: a new shell would show it. The page never sees it. */
-export async function typeSavedPassword(id: string, connectionId: string): Promise<void> {
+export const typeSavedPassword = order(async (id: string, connectionId: string): Promise<void> => {
   await getVelmoraNativeModule().write(connectionId, await savedPassword(id));
-}
+});
 
 /** Another page begins. Only the file browsers that it shows are retained once more. */
 export const beginPage = async (): Promise<void> => hostSessions.leaveSFTPSessions();

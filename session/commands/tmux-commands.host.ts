@@ -1,9 +1,10 @@
+import { order } from '#platform/order.ts';
 import { hostSessions } from '#session/host-sessions.ts';
 
 export const listTmuxSessions = hostSessions.listTmuxSessions;
-export const attachTmuxSession = hostSessions.attachTmuxSession;
-export const exitTmuxSession = hostSessions.exitTmuxSession;
-export const scrollTmux = hostSessions.scrollTmux;
-export const createTmuxSession = hostSessions.createTmuxSession;
-export const renameTmuxSession = hostSessions.renameTmuxSession;
-export const killTmuxSession = hostSessions.killTmuxSession;
+export const attachTmuxSession = order(hostSessions.attachTmuxSession);
+export const exitTmuxSession = order(hostSessions.exitTmuxSession);
+export const scrollTmux = order(hostSessions.scrollTmux);
+export const createTmuxSession = order(hostSessions.createTmuxSession);
+export const renameTmuxSession = order(hostSessions.renameTmuxSession);
+export const killTmuxSession = order(hostSessions.killTmuxSession);

@@ -1,4 +1,4 @@
-import { use, useEffect, useState } from 'react';
+import { use, useEffect, useState, useSyncExternalStore } from 'react';
 import { createPortal } from 'react-dom';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -6,25 +6,40 @@ import styles from './link-notice.module.css';
 import { LinkContext, useLinkState } from './link-state.ts';
 import { StopNotice } from './stop-notice.tsx';
 
-/** A short break goes unnoticed. */
+/** In milliseconds. A short break goes unnoticed. */
 const patience = 1000;
+/** Long enough to be read by somebody who has just come back. */
+const newsTime = 10_000;
 
-/** Says that the host is away, or that this page is no longer the app. */
+/** Says that the host is away, what wasn't done meanwhile, or that this page is no longer the app. */
 export function LinkNotice() {
   const { t } = useTranslation('page');
   const state = useLinkState();
   const link = use(LinkContext);
-  const isAwayForLong = useLasts(state !== 'connected', patience);
+  const isConnected = state === 'connected';
+  const isAwayForLong = useLasts(!isConnected, patience);
+  const lapsed = useSyncExternalStore(link.lapsedOrders.listen, link.lapsedOrders.get);
+  const [toldLapsed, setToldLapsed] = useState(lapsed);
+  useEffect(() => {
+    if (!isConnected) return;
+    const timer = setTimeout(() => setToldLapsed(lapsed), newsTime);
+    return () => clearTimeout(timer);
+  }, [isConnected, lapsed]);
 
   if (state === 'taken-over') return <StopNotice reason="takenOver" onAction={() => link.takeOver()} />;
   if (state === 'ended') return <StopNotice reason="updated" onAction={() => location.reload()} />;
+  const hasNews = lapsed !== toldLapsed;
   // Over every layer, and heard there too.
   return createPortal(
     <div className={styles.place} role="status" aria-live="polite">
-      {isAwayForLong && (
+      {(isAwayForLong || hasNews) && (
         <div className={styles.notice}>
-          <Spinner />
-          {t('reconnecting')}
+          {!isConnected && <Spinner />}
+          <div>
+            {state === 'away' && <p className={styles.title}>{t('unreachable.title')}</p>}
+            {!isConnected && <p>{t(state === 'away' ? 'unreachable.description' : 'reconnecting')}</p>}
+            {hasNews && <p>{t('lapsed')}</p>}
+          </div>
         </div>
       )}
     </div>,

@@ -3,8 +3,9 @@ import type { LinkedHost, LinkState } from '#platform/link/connect-to-host.ts';
 import { createObserved } from '#platform/observed.ts';
 
 /** The page's link to the host. */
-export const LinkContext = createContext<Pick<LinkedHost, 'state' | 'takeOver'>>({
+export const LinkContext = createContext<Pick<LinkedHost, 'state' | 'lapsedOrders' | 'takeOver'>>({
   state: createObserved<LinkState>('connected'),
+  lapsedOrders: createObserved(0),
   takeOver() {},
 });
 

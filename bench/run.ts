@@ -7,6 +7,7 @@ const benches = {
   connection: () => import('./connection.ts'),
   terminal: () => import('./terminal.ts'),
   'many-terminals': () => import('./many-terminals.ts'),
+  'phone-line': () => import('./phone-line.ts'),
   'first-screen': () => import('./first-screen.ts'),
   library: () => import('./library.ts'),
   highlight: () => import('./highlight.ts'),

@@ -1,7 +1,10 @@
 /** In milliseconds. For so long, what is to go first may wait behind what has left. */
-const longestQueue = 50;
+const longestQueue = 30;
 
-const limits = { least: 8192, first: 32_768, slow: 262_144, most: 2_097_152 };
+const limits = { least: 8192, first: 32_768, most: 2_097_152 };
+
+/** In milliseconds. */
+const localTrip = 5;
 
 /** When a piece left, and what the line had carried by then. */
 export interface Departure {
@@ -23,12 +26,12 @@ export class LineSpeed {
 
   /** Long messages are cut into pieces of this size, in bytes. */
   get pieceSize(): number {
-    return Math.min(this.limit >> 2, 16_384);
+    return Math.min(this.limit >> 2, 65_536);
   }
 
-  /** Packing takes less time than it saves. */
+  /** It leads to another machine, and carries less than can be packed in the same time. */
   get isSlow(): boolean {
-    return this.limit < limits.slow;
+    return this.shortestTrip > localTrip;
   }
 
   leave(underway: number): Departure {
@@ -43,11 +46,29 @@ export class LineSpeed {
   arrived(size: number, last: Departure, held: number): void {
     this.carried += size;
     const trip = Math.max(performance.now() - last.at - held, 0.1);
-    // With so little on its way there is no queue: it is the line that has become longer.
-    const isNew = this.limit === limits.least;
-    this.shortestTrip = isNew ? trip : Math.min(this.shortestTrip, trip);
-    const found = ((this.carried - last.carried) / trip) * (this.shortestTrip + longestQueue);
-    if (last.isFull || found > this.limit)
-      this.limit = Math.round(Math.min(Math.max(found, limits.least), limits.most));
+    // With so little on its way, a long trip is the line's own. But what comes back may have stood in a queue, too.
+    const longer = this.limit === limits.least ? 1 : 0;
+    this.shortestTrip = Math.min(this.shortestTrip + longer, trip);
+    console.log(
+      process.env.DBG,
+      performance.now() | 0,
+      'size',
+      size,
+      'trip',
+      Math.round(trip),
+      'short',
+      Math.round(this.shortestTrip),
+      'limit',
+      this.limit,
+      last.isFull,
+    );
+    if (!last.isFull) return;
+    const speed = (this.carried - last.carried) / trip;
+    const fitting =
+      trip < this.shortestTrip + longestQueue / 2
+        ? this.limit + size
+        : // One late answer may have another reason.
+          Math.max(speed * (this.shortestTrip + longestQueue), this.limit * 0.9);
+    this.limit = Math.round(Math.min(Math.max(fitting, limits.least), limits.most));
   }
 }

@@ -41,8 +41,8 @@ interface Lane {
   /** Bytes follow its messages: whoever gets these can wait. */
   canWait: boolean;
   messages: Message[];
-  /** It was empty, so that what is in there is short, or has just begun. */
-  isFresh: boolean;
+  /** In bytes: so much may leave before others have their turn, and though the line has all that it can take. */
+  headStart: number;
 }
 
 interface Sent extends Departure {
@@ -52,8 +52,8 @@ interface Sent extends Departure {
   size: number;
 }
 
-/** In bytes. So much of fresh lanes may leave though the line has all that it can take. */
-const reserve = 16_384;
+/** In bytes: many keystrokes. */
+const headStart = 4096;
 
 const confirmEvery = { bytes: 4096, milliseconds: 1000 };
 
@@ -61,8 +61,8 @@ const nothing = new Uint8Array();
 
 /**
  * One end of the link. It cuts messages into pieces, numbers these, and keeps each until the other end has confirmed it. So
- * each message arrives exactly once, whatever happens to the sockets, and none begins anew. The lanes take turns, and a fresh
- * one comes first: a keystroke waits for no file.
+ * each message arrives exactly once, whatever happens to the sockets, and none begins anew. The lanes take turns, and one
+ * that was empty comes first: a keystroke waits for no file.
  */
 export class MessageFlow<Outgoing extends object, Incoming> {
   /** Number of the last piece that has come. */
@@ -72,7 +72,7 @@ export class MessageFlow<Outgoing extends object, Incoming> {
 
   private readonly handle: (message: Incoming, follows: Uint8Array[]) => void;
   private socket: LinkSocket | null = null;
-  /** In the order of their turns. An empty one keeps its place until then: who floods the line is not fresh again at once. */
+  /** In the order of their turns. */
   private lanes: Lane[] = [];
   private readonly replaceable = new Map<string, { message: Message; lane: Lane }>();
   private unconfirmed: Sent[] = [];
@@ -195,9 +195,9 @@ export class MessageFlow<Outgoing extends object, Incoming> {
   }
 
   private open(name: string, canWait: boolean): Lane {
-    const lane = { name, canWait, messages: [], isFresh: !canWait };
-    const place = this.lanes.findIndex(({ isFresh }) => !isFresh);
-    this.lanes.splice(lane.isFresh && place >= 0 ? place : this.lanes.length, 0, lane);
+    const lane = { name, canWait, messages: [], headStart: canWait ? 0 : headStart };
+    if (canWait) this.lanes.push(lane);
+    else this.lanes.unshift(lane);
     return lane;
   }
 
@@ -211,24 +211,27 @@ export class MessageFlow<Outgoing extends object, Incoming> {
     }
     this.unconfirmed = [];
     this.underway = 0;
-    for (const lane of this.lanes) lane.isFresh = !lane.canWait;
+    for (const lane of this.lanes) lane.headStart = lane.canWait ? 0 : headStart;
     this.lanes.sort((one, other) => Number(one.canWait) - Number(other.canWait));
   }
 
   private sendWaiting(): void {
     while (this.socket) {
-      const lane = this.lanes[0];
-      if (!lane || this.underway >= this.line.limit + (lane.isFresh ? reserve : 0)) return;
-      this.lanes.shift();
-      if (lane.messages.length === 0) continue;
-      lane.isFresh = false;
-      this.lanes.push(lane);
-      this.sendSome(lane, this.socket);
+      const hasRoom = this.underway < this.line.limit;
+      // Not before: who floods the line would have a head start again at once.
+      if (hasRoom) this.lanes = this.lanes.filter(({ messages }) => messages.length > 0);
+      const next = this.lanes.findIndex(
+        (each) => each.messages.length > 0 && (hasRoom || each.headStart > 0),
+      );
+      const lane = this.lanes[next];
+      if (!lane) return;
+      lane.headStart -= this.sendSome(lane, this.socket);
+      if (lane.headStart <= 0) this.lanes.push(...this.lanes.splice(next, 1));
     }
   }
 
-  /** A piece of a long message, or as much of short ones. */
-  private sendSome(lane: Lane, socket: LinkSocket): void {
+  /** A piece of a long message, or as much of short ones. Gives its size. */
+  private sendSome(lane: Lane, socket: LinkSocket): number {
     const { pieceSize } = this.line;
     let size = 0;
     for (let [message] = lane.messages; message && size < pieceSize; [message] = lane.messages) {
@@ -240,6 +243,7 @@ export class MessageFlow<Outgoing extends object, Incoming> {
       if (isLast) lane.messages.shift();
       if (message.content) this.leave(message, lane, isLast, piece, socket);
     }
+    return size;
   }
 
   private begin(message: Message): void {

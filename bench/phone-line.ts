@@ -120,7 +120,6 @@ async function typeBesideWork(page: LinkedHost, port: string): Promise<number> {
     times.push(performance.now() - pressed);
     await pause(50);
   }
-  if (process.env.DBG) console.log('times', times.map(Math.round).join(' '));
   isDone = true;
   for (const id of [typed, flooding]) await page.call('VelmoraSSH', 'disconnect', [id]);
   await Promise.all(uploads);

@@ -29,7 +29,6 @@ const keysByText: [RegExp, TextKey][] = [
   [/the command takes too long/, 'errors:tools.tooSlow'],
   [/no shell answers/, 'errors:tools.noShell'],
   [/connection closed while a command ran/, 'errors:connection.cutOff'],
-  [/order_lapsed/, 'errors:connection.lapsed'],
   [/secret_unreadable/, 'errors:secretUnreadable'],
   [/file is not a database|database disk image is malformed/, 'errors:libraryDamaged'],
   [/secret_lost/, 'errors:secretLost'],

@@ -30,11 +30,7 @@ function wordsFor(error: unknown): { key: TextKey; values?: undefined } | null {
   return isForeign ? { key: 'errors:generic' } : null;
 }
 
-const isWhole = new Set<TextKey>([
-  'errors:secretUnreadable',
-  'errors:secretLost',
-  'errors:connection.lapsed',
-]);
+const isWhole = new Set<TextKey>(['errors:secretUnreadable', 'errors:secretLost']);
 
 const reasons = new Set<string>(Object.values(failureWords));
 

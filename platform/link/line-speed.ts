@@ -49,19 +49,6 @@ export class LineSpeed {
     // With so little on its way, a long trip is the line's own. But what comes back may have stood in a queue, too.
     const longer = this.limit === limits.least ? 1 : 0;
     this.shortestTrip = Math.min(this.shortestTrip + longer, trip);
-    console.log(
-      process.env.DBG,
-      performance.now() | 0,
-      'size',
-      size,
-      'trip',
-      Math.round(trip),
-      'short',
-      Math.round(this.shortestTrip),
-      'limit',
-      this.limit,
-      last.isFull,
-    );
     if (!last.isFull) return;
     const speed = (this.carried - last.carried) / trip;
     const fitting =

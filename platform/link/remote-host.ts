@@ -1,4 +1,4 @@
-import { createFailure, failureWords } from '#contract/failure.ts';
+import { failureWords, namedFailure } from '#contract/failure.ts';
 import type { HostServiceEvents, HostServices } from '#contract/host-services.ts';
 import type { Answer, HostMessage, PageMessage } from '#contract/link.ts';
 import type { Unlisten } from '#contract/listen.ts';
@@ -171,11 +171,7 @@ export class RemoteHost implements HostConnection {
   }
 
   private lapse(reject: (error: unknown) => void): void {
-    reject(
-      createFailure('Velmora did not answer in time, so this was not done.', {
-        code: 'order_lapsed',
-      }),
-    );
+    reject(namedFailure('order_lapsed'));
     this.lapsedOrders.set(this.lapsedOrders.get() + 1);
   }
 

@@ -1,5 +1,5 @@
 /** In milliseconds. For so long, what is to go first may wait behind what has left. */
-const longestQueue = 30;
+const longestQueue = 20;
 
 const limits = { least: 8192, first: 32_768, most: 2_097_152 };
 

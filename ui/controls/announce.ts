@@ -3,7 +3,6 @@ import styles from './announce.module.css';
 /** A screen reader hears of changes only, so it is always there. */
 const region = document.createElement('div');
 region.className = styles.region ?? '';
-region.role = 'log';
 // What lies over the page hides all but what says so itself.
 region.ariaLive = 'polite';
 document.body.append(region);

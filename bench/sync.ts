@@ -8,12 +8,13 @@ import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { replaceCredentials } from '#core/credentials/synced-credentials.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { saveHost } from '#core/hosts/host-store.host.ts';
+import { saveKnownHost } from '#core/hosts/known-host-store.ts';
 import { replaceHosts } from '#core/hosts/synced-hosts.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { exampleCredentials, exampleHosts } from '#lab/example-library.ts';
 import { type Lab, openLab } from '#lab/lab.ts';
 import { type SyncDevice, startSyncDevice } from '#lab/sync-devices.ts';
-import { type SyncPlaceName, startSyncPlaces } from '#lab/sync-places.ts';
+import { meetServer, type SyncPlaceName, startSyncPlaces } from '#lab/sync-places.ts';
 import { autoSyncCloud } from '#sync/engine/automatic-sync.ts';
 import { saveSyncConfiguration } from '#sync/engine/save-configuration.ts';
 import { openLinkedHost } from './linked-host.ts';
@@ -58,6 +59,8 @@ async function measurePlace(
   lab: Lab,
 ): Promise<Row[]> {
   const request = { config: { ...config, ownerAccountId: 'local' }, passphrase: 'pw', remember: true };
+  await meetServer(config, saveKnownHost);
+  await meetServer(config, (key) => other.call('#core/hosts/known-host-store.ts', 'saveKnownHost', key));
   const { remote } = await saveSyncConfiguration({ ...request, action: 'upload' });
   await other.call('#sync/engine/save-configuration.ts', 'saveSyncConfiguration', {
     ...request,

@@ -156,7 +156,7 @@ test('who moves to a place with another password is asked for it @wide', async (
   await expect(page.getByText('Cloud and local versions match')).toBeVisible();
 });
 
-test('the new key of an SFTP server is accepted after both fingerprints were shown @wide', async ({
+test('an SFTP server gets the password once its fingerprint is confirmed, also when it has changed @wide', async ({
   page,
 }) => {
   const sshd = await lab.start('sshd');
@@ -169,17 +169,21 @@ test('the new key of an SFTP server is accepted after both fingerprints were sho
   await field(page, 'Password').fill('pw-1');
   await field(page, 'Sync directory').fill(`/home/tester/${crypto.randomUUID()}`);
   await button(page, 'Next').click();
+  const question = page.getByRole('alertdialog');
+  await expect(
+    question.getByText(/First connection to this server.*Current SHA256 fingerprint\s+SHA256:/s),
+  ).toBeVisible();
+  await question.getByRole('button', { name: 'Trust and connect' }).click();
   await enable(page);
 
   await lab.stop('sshd');
   await lab.start('sshd.b', { port: Number(sshd) });
   // An automatic sync may have met the new key already.
   await button(page, /^(Sync now|Retry sync)$/).click();
-  const question = page.getByRole('alertdialog');
   await expect(
-    question.getByText(/Previous SHA256 fingerprint:\s+SHA256:.*New SHA256 fingerprint:\s+SHA256:/s),
+    question.getByText(/Previous SHA256 fingerprint\s+SHA256:.*Current SHA256 fingerprint\s+SHA256:/s),
   ).toBeVisible();
-  await question.getByRole('button', { name: 'Accept key' }).click();
+  await question.getByRole('button', { name: 'Verified, replace and reconnect' }).click();
   await expect(page.getByText('Cloud and local versions match')).toBeVisible();
 });
 

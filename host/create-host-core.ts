@@ -82,7 +82,8 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
   await Promise.all([...ownFolders, engineFolder].map((folder) => mkdir(folder, { recursive: true })));
 
   // Of earlier versions.
-  await rm(join(dataFolder, 'background-tasks.json'), { force: true });
+  const left = [join(dataFolder, 'background-tasks.json'), join(engineFolder, 'sync-server-keys.json')];
+  await Promise.all(left.map((file) => rm(file, { force: true })));
   const places = await openFilePlaces({ dataFolder, ownFolders });
   const events = createEventChannels<HostServiceEvents['downloads'] & HostServiceEvents['browser']>();
   const { installedPackage: installed = null } = options;

@@ -131,10 +131,10 @@ export class SessionConnector {
       // The connection has made the forgotten screen anew.
       if (!this.store.get(id)) await this.client.forgetScreen(id);
     } catch (error) {
-      const isKnown = await isKnownServer(error);
+      const reason = await withKnownKey(error);
       if (!isCurrent()) return;
-      if (isKnown) await this.connect(id, { withShell });
-      else this.failed(id, error, config);
+      if (reason) this.failed(id, reason, config);
+      else await this.connect(id, { withShell });
     }
   }
 
@@ -375,8 +375,11 @@ const refusals: ReadonlySet<string> = new Set<TextKey>([
   'errors:zorvane.assetAuthIncomplete',
 ]);
 
-/** The user has accepted the key that stopped the connection, on another way to the server. */
-const isKnownServer = async (error: unknown): Promise<boolean> =>
-  error instanceof SSHHostKeyError &&
-  error.details.code === 'ssh_host_key_unknown' &&
-  (await recogniseServer(error.details).catch(() => false));
+/** Null: the user has accepted the key that stopped the connection, on another way to the server. */
+async function withKnownKey(error: unknown): Promise<unknown> {
+  if (!(error instanceof SSHHostKeyError) || error.details.code !== 'ssh_host_key_unknown') return error;
+  return recogniseServer(error.details).then(
+    (question) => question && new SSHHostKeyError(question),
+    (unread) => unread,
+  );
+}

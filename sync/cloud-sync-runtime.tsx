@@ -29,8 +29,8 @@ function tellOfPause(): void {
   const { reason } = syncPause.get() ?? {};
   // The next try may well succeed.
   if (!reason || reason === 'failed' || screenStack.get().open.screens.at(-1)?.path === '/sync') return;
-  const isSettled = reason === 'conflict' ? !getCloudSyncStatus().conflict : isSyncUnlocked.get();
-  if (isSettled) return;
+  if (reason === 'conflict' && !getCloudSyncStatus().conflict) return;
+  if (reason === 'locked' && isSyncUnlocked.get()) return;
   toast.message(i18n.t(`sync:settings.pageStatus.${reason}Title`), {
     description: i18n.t(`sync:settings.pageStatus.${reason}Description`),
     duration: 5000,

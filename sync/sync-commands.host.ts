@@ -1,11 +1,13 @@
 // All that screens can have done about sync. What a function returns is sent: never a snapshot, and a secret only to edit it.
 
+import type { HostKey } from '#contract/ssh/session.ts';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { getCloudSyncConfig, getRememberedSyncPassphrase } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { recordSyncDiagnostic } from '#core/cloud-sync/sync-diagnostics.ts';
 import { withoutSecrets } from '#core/cloud-sync/sync-places.ts';
 import { translateError } from '#core/errors/translate-error.ts';
+import { saveKnownHost } from '#core/hosts/known-host-store.ts';
 import * as automatic from './engine/automatic-sync.ts';
 import * as passphrases from './engine/change-passphrase.ts';
 import { withoutContent } from './engine/cloud-sync-status.ts';
@@ -19,11 +21,12 @@ import {
 } from './engine/session-passphrase.ts';
 import * as transfers from './engine/transfers.ts';
 import type { SyncResolutions } from './remote/sync-rules.ts';
+import { syncPause } from './schedule/sync-pause.ts';
 import { mendedRecords } from './snapshot/mended-records.ts';
 
 export { isCloudSyncConfigured } from '#core/cloud-sync/cloud-sync-config-store.ts';
 export { fetchSyncRegion } from './access/official-sync-route.ts';
-export { acceptSyncServerKey, testCloudSyncConfig } from './engine/configuration.ts';
+export { testCloudSyncConfig } from './engine/configuration.ts';
 export { countLostSecrets, giveUpLostSecrets, postponeLostSecrets } from './engine/lost-secrets.ts';
 export { unlockWithRemembered } from './engine/session-passphrase.ts';
 export { lockCloudSync } from './engine/transfers.ts';
@@ -84,6 +87,12 @@ export async function changeCloudSyncPassphrase(
 
 export async function resetCloudSyncPassphrase(next: string, remember: boolean): Promise<void> {
   await passphrases.resetCloudSyncPassphrase(next, remember);
+}
+
+/** The user trusts the key of a `SyncServerKeyError`, also for terminals. What failed can be tried again then. */
+export async function acceptSyncServerKey(key: HostKey): Promise<void> {
+  await saveKnownHost(key);
+  syncPause.set(null);
 }
 
 export async function setCloudSyncAutomatic(isOn: boolean): Promise<void> {

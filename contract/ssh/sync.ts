@@ -4,7 +4,10 @@ import type { SyncAssetLogo, SyncConflictItem, SyncData, SyncEnvelope } from './
 /** Cloud sync as the engine does it: storage services, cipher, and the rules for what to do. */
 export interface SyncCalls extends SyncTransportCalls, SyncCipherCalls, SyncRuleCalls {}
 
-/** One call at a time, up to three reads of objects aside. A refused HTTP request rejects with its `status`. */
+/**
+ * One call at a time, up to three reads of objects aside. A refused HTTP request rejects with its `status`; an SFTP server
+ * that doesn't show the known key gets no login, and its call rejects with code and details of such a `ConnectError`.
+ */
 export interface SyncTransportCalls {
   /** Resolves when the place can be used: a folder to where it lies for this login. Leaves nothing behind. */
   testSyncProvider(config: EngineSyncConfig): Promise<string | undefined>;
@@ -33,13 +36,6 @@ export interface SyncTransportCalls {
   readSyncProviderObject(config: EngineSyncConfig, objectKey: string): Promise<SyncObject>;
   /** Replaces the object; makes missing folders. */
   writeSyncProviderObject(config: EngineSyncConfig, objectKey: string, contentBase64: string): Promise<void>;
-  /**
-   * The key of an SFTP server binds it from the first sync on; a mere test binds nothing. Another key rejects every call
-   * that reaches the server, with the code "ssh_host_key_changed" and a `ChangedHostKey` as details.
-   */
-  acceptSyncServerKey(host: string, port: number, publicKey: string): Promise<void>;
-  /** For a server that is set up anew. */
-  forgetSyncServerKey(host: string, port: number): Promise<void>;
 }
 
 /** By what the engine knows a state of the cloud again. */

@@ -45,9 +45,13 @@ test('servers with one address have a key for each way to them', async () => {
   expect(await keyOn('b > 10.0.0.5:22')).toBe('of b');
 
   const onNewWay = { ...here, way: 'c > 10.0.0.5:22' };
-  expect(await recogniseServer({ ...onNewWay, publicKey: 'strange' })).toBe(false);
+  expect(await recogniseServer({ ...onNewWay, publicKey: 'strange' })).toMatchObject({
+    publicKey: 'strange',
+    previousFingerprintSHA256: 'a',
+  });
+  expect(await recogniseServer({ ...onNewWay, port: 23 })).toEqual({ ...onNewWay, port: 23 });
   expect(await keyOn(onNewWay.way)).toBeUndefined();
-  expect(await recogniseServer({ ...onNewWay, publicKey: 'of b' })).toBe(true);
+  expect(await recogniseServer({ ...onNewWay, publicKey: 'of b' })).toBeNull();
   expect(await keyOn(onNewWay.way)).toBe('of b');
 });
 

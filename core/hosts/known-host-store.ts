@@ -1,5 +1,5 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
-import type { HostKey } from '#contract/ssh/session.ts';
+import type { ChangedHostKey, HostKey } from '#contract/ssh/session.ts';
 import { type PayloadRow, parsePayloads } from '#core/database/payload.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { writeRecord } from '#core/database/write-record.ts';
@@ -41,18 +41,26 @@ export async function saveKnownHost(accepted: HostKey): Promise<KnownHost> {
 }
 
 /**
- * Whether a server that shows its key on a new way is known from another one: the user has accepted this key for the same
- * address. From then on it is known on this way, too.
+ * What to ask the user about a server that shows its key on a new way. Null: he has accepted this key for the same address,
+ * and from then on it is known on this way, too. Where he has accepted only others, the latest of them comes along: another
+ * network may use the address, but somebody may also sit on the new way.
  */
-export async function recogniseServer(shown: HostKey): Promise<boolean> {
+export async function recogniseServer<Shown extends HostKey>(
+  shown: Shown,
+): Promise<(Shown & ChangedHostKey) | null> {
   const database = await openVelmoraDatabase();
-  const rows = await database.all<PayloadRow>('SELECT payload FROM known_hosts WHERE host = ? AND port = ?', [
-    shown.host,
-    shown.port,
-  ]);
-  const isKnown = parsePayloads<KnownHost>(rows).some(({ publicKey }) => publicKey === shown.publicKey);
-  if (isKnown) await saveKnownHost(shown);
-  return isKnown;
+  const rows = await database.all<PayloadRow>(
+    'SELECT payload FROM known_hosts WHERE host = ? AND port = ? ORDER BY updatedAt DESC',
+    [shown.host, shown.port],
+  );
+  const accepted = parsePayloads<KnownHost>(rows);
+  if (accepted.some(({ publicKey }) => publicKey === shown.publicKey)) {
+    await saveKnownHost(shown);
+    return null;
+  }
+  const [last] = accepted;
+  if (!last) return shown;
+  return { ...shown, previousFingerprintSHA256: last.fingerprintSHA256, previousAlgorithm: last.algorithm };
 }
 
 const directly = (address: string, port: number) => wayTo({ address, port, connectMode: 'direct' });

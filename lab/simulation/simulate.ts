@@ -8,6 +8,7 @@ import type { CloudSyncConfig, EngineSyncConfig } from '#contract/ssh/sync-confi
 import type { SyncData, SyncEnvelope, SyncRecord } from '#contract/ssh/sync-data.ts';
 import type { OfficialAccount } from '#core/account/official-account-record.ts';
 import type { SyncDevice, SyncDeviceOptions } from '#lab/sync-devices.ts';
+import { meetServer } from '#lab/sync-places.ts';
 import { startUnsteadyLink, type UnsteadyLink } from '#lab/unsteady-link.ts';
 import { createVelmoraSSH } from '#modules/velmora-ssh/velmora-ssh.ts';
 import type { CloudSyncStatus } from '#sync/engine/cloud-sync-status.ts';
@@ -171,6 +172,7 @@ class Run {
         await account.signIn(),
       );
     }
+    await meetServer(config, (key) => device.call('#core/hosts/known-host-store.ts', 'saveKnownHost', key));
     await device.call(`${engine}save-configuration.ts`, 'saveSyncConfiguration', {
       config: account ? config : { ...config, ownerAccountId: 'local' },
       passphrase: this.passwords[0],

@@ -3,5 +3,5 @@ import { AppTabs } from '#ui/navigation/app-tabs.tsx';
 
 export function TabsLayout() {
   const trouble = useSyncTrouble();
-  return <AppTabs isSyncWaiting={trouble === 'conflict' || trouble === 'locked'} />;
+  return <AppTabs isSyncWaiting={trouble !== null && trouble !== 'failed'} />;
 }

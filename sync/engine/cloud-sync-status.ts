@@ -1,4 +1,3 @@
-import type { ChangedHostKey } from '#contract/ssh/session.ts';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncConflictItem, SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { withoutSecrets } from '#core/cloud-sync/sync-places.ts';
@@ -33,8 +32,6 @@ export interface CloudSyncStatus {
   /** When `remote` was read; milliseconds since 1970. */
   checkedAt?: number | undefined;
   mergeConflicts?: SyncConflictItem[] | undefined;
-  /** The server shows another key than before. Sync goes on once the user has accepted it. */
-  serverKey?: ChangedHostKey | undefined;
   /** Answers count only for the merge that has this token. */
   mergeToken?: string | undefined;
 }

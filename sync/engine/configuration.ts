@@ -1,4 +1,3 @@
-import type { ChangedHostKey } from '#contract/ssh/session.ts';
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncEnvelope } from '#contract/ssh/sync-data.ts';
 import { notifyCloudSyncScheduleChanged } from '#core/cloud-sync/cloud-sync-changes.ts';
@@ -9,7 +8,6 @@ import {
 } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
-import { platform } from '#platform/platform.ts';
 import { fetchSyncRegion } from '#sync/access/official-sync-route.ts';
 import { requireSyncAccess } from '#sync/access/sync-access.ts';
 import {
@@ -39,15 +37,6 @@ export interface SyncRegionSelection {
 export const testCloudSyncConfig = (config: CloudSyncConfig): Promise<void> =>
   enqueueSyncOperation('testing', false, async () => void (await test(config)));
 
-/**
- * The user trusts the key that the server of a `SyncServerKeyError` shows, having seen both fingerprints. What failed can
- * be tried again then.
- */
-export const acceptSyncServerKey = ({ host, port, publicKey }: ChangedHostKey): Promise<void> =>
-  enqueueSyncOperation('saving', true, async () => {
-    await platform().modules.find('VelmoraSSH')?.acceptSyncServerKey(host, port, publicKey);
-  });
-
 /** What the user has to know before he saves it for the first time. */
 export const prepareCloudSyncSetup = (
   config: CloudSyncConfig,
@@ -71,13 +60,12 @@ export const prepareCloudSyncSetup = (
  * all about it, or null.
  */
 export async function removeCloudSyncConfiguration(): Promise<unknown> {
-  const removed = await getCloudSyncConfig().catch(() => null);
   await forgetConfiguration();
   return enqueueSyncOperation('saving', false, async () => {
     // What ran may have brought it back.
     await forgetConfiguration();
     resetCloudSyncStatus();
-    return forgetPlace(removed).then(
+    return clearSyncKeyCache().then(
       () => null,
       (error) => error,
     );
@@ -122,12 +110,4 @@ async function test(config: CloudSyncConfig): Promise<CloudSyncConfig> {
 async function forgetConfiguration(): Promise<void> {
   await lockSync();
   await clearCloudSyncConfig();
-}
-
-async function forgetPlace(removed: CloudSyncConfig | null): Promise<void> {
-  await clearSyncKeyCache();
-  if (removed?.provider !== 'sftp') return;
-  // Set up anew, the server may show another key.
-  const { host, port } = removed.sftp;
-  await platform().modules.find('VelmoraSSH')?.forgetSyncServerKey(host.trim(), port);
 }

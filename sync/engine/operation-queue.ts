@@ -1,5 +1,4 @@
 import { translateError } from '#core/errors/translate-error.ts';
-import { SyncServerKeyError } from '#sync/remote/sync-provider.ts';
 import {
   getCloudSyncStatus,
   nothingToDecide,
@@ -37,7 +36,7 @@ async function run<Result>(
   work: () => Promise<Result>,
 ): Promise<Result> {
   const standing = keepsConflict && getCloudSyncStatus().conflict;
-  updateCloudSyncStatus({ phase, serverKey: undefined, ...(!standing && nothingToDecide) });
+  updateCloudSyncStatus({ phase, ...(!standing && nothingToDecide) });
   try {
     return await work();
   } catch (failure) {
@@ -46,7 +45,6 @@ async function run<Result>(
     updateCloudSyncStatus({
       error: translateError(failure),
       conflict: standing || isConflict,
-      serverKey: failure instanceof SyncServerKeyError ? failure.serverKey : undefined,
     });
     throw failure;
   } finally {

@@ -19,7 +19,6 @@ import type { SyncDevice, SyncDeviceOptions } from '#lab/sync-devices.ts';
 import { type SyncPlaces, startSyncPlaces } from '#lab/sync-places.ts';
 import { openPlace } from '#modules/velmora-ssh/sync/places/open-place.ts';
 import { dataFile } from '#modules/velmora-ssh/sync/places/place.ts';
-import { createServerKeys } from '#modules/velmora-ssh/sync/places/server-keys.ts';
 import type { CloudSyncStatus } from './cloud-sync-status.ts';
 import type { SyncReconcileResult } from './reconcile.ts';
 import type { SyncConfigurationRequest } from './save-configuration.ts';
@@ -39,10 +38,7 @@ afterAll(async () => {
 
 /** What whoever keeps the place can do with it. */
 function keeperOf(config: EngineSyncConfig) {
-  const place = openPlace(config, {
-    serverKeys: createServerKeys(join(root, 'keeper-keys')),
-    locate: async (uri) => fileURLToPath(uri),
-  });
+  const place = openPlace(config, { locate: async (uri) => fileURLToPath(uri) });
   const find = async () => {
     const file = await place.read(dataFile);
     if (!file || file === 'unchanged') throw new Error('The place is empty.');

@@ -1,10 +1,12 @@
-import type { ChangedHostKey } from '#contract/ssh/session.ts';
+import { joinAddress } from '#contract/server-address.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import type { SSHHostKeyDetails } from '#session/engine-client/connect-errors.ts';
+import { hostKeyTexts } from '#session/host-key-texts.ts';
 import { SyncServerKeyError } from '#sync/remote/sync-provider.ts';
 import { acceptSyncServerKey } from '#sync/sync-commands.host.ts';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
 
-/** Does the work, and once more when an SFTP server shows another key than before and the user accepts it. */
+/** Does the work, and once more when an SFTP server shows a key that the user has yet to accept, and he does. */
 export async function withServerKeyDecision<Result>(work: () => Promise<Result>): Promise<Result> {
   try {
     return await work();
@@ -15,16 +17,22 @@ export async function withServerKeyDecision<Result>(work: () => Promise<Result>)
   }
 }
 
-function askToAccept(key: ChangedHostKey): Promise<boolean> {
-  const { host, port, fingerprintSHA256, previousFingerprintSHA256 } = key;
+function askToAccept(key: SSHHostKeyDetails): Promise<boolean> {
+  const { host, port, fingerprintSHA256, previousFingerprintSHA256: previous } = key;
+  const texts = hostKeyTexts(key);
+  const parts = [
+    joinAddress(host, port),
+    i18n.t(`terminal:${texts.notice}`),
+    i18n.t(`terminal:${texts.description}`),
+    previous && `${i18n.t('terminal:hostKey.previousFingerprint')}\n${previous}`,
+    `${i18n.t('terminal:hostKey.currentFingerprint')}\n${fingerprintSHA256}`,
+  ];
   return confirmAction({
-    title: i18n.t('terminal:hostKey.changedTitle'),
-    message: i18n.t('sync:settings.serverKey.description', {
-      server: `${host}:${port}`,
-      previous: previousFingerprintSHA256 ?? i18n.t('sync:settings.serverKey.unknown'),
-      current: fingerprintSHA256,
-    }),
-    confirmLabel: i18n.t('sync:settings.serverKey.accept'),
+    title: i18n.t(`terminal:${texts.title}`),
+    message: parts.filter(Boolean).join('\n\n'),
+    confirmLabel: i18n.t(`terminal:${texts.accept}`),
+    cancelLabel: i18n.t('terminal:hostKey.cancel'),
+    isDestructive: texts.isWarning,
     dismissible: false,
   });
 }

@@ -1,4 +1,5 @@
 import { type CSSProperties, useState } from 'react';
+import { hostKeyTexts } from '#session/host-key-texts.ts';
 import {
   type AuthenticationPrompt,
   type HostKeyQuestion,
@@ -29,7 +30,7 @@ export function TerminalQuestionSheet({ session, colors, onCancel }: TerminalQue
   // What a server says meanwhile may be what it waits for: an address to log in at.
   const isTrying = !question && session.status === 'connecting' && !session.banner;
   const title = t(questionTitle(shown));
-  const panel = { title, session, isTrying, onCancel };
+  const panel = { session, isTrying, onCancel };
   return (
     <AppSheet
       visible={Boolean(question) || isTrying}
@@ -44,7 +45,7 @@ export function TerminalQuestionSheet({ session, colors, onCancel }: TerminalQue
         <TerminalHostKeyPanel {...panel} key={shown.id} hostKey={shown} />
       ) : (
         // The fields of a new question are new.
-        <TerminalAuthenticationPanel {...panel} key={shown.id} prompt={shown} colors={colors} />
+        <TerminalAuthenticationPanel {...panel} key={shown.id} title={title} prompt={shown} colors={colors} />
       )}
     </AppSheet>
   );
@@ -54,10 +55,8 @@ type Question = HostKeyQuestion | AuthenticationPrompt;
 
 const isHostKey = (question: Question): question is HostKeyQuestion => 'publicKey' in question;
 
-export function questionTitle(question: Question) {
-  if (!isHostKey(question)) return loginTitles[question.type];
-  return question.code === 'ssh_host_key_changed' ? 'hostKey.changedTitle' : 'hostKey.confirmTitle';
-}
+export const questionTitle = (question: Question) =>
+  isHostKey(question) ? hostKeyTexts(question).title : loginTitles[question.type];
 
 const loginTitles = {
   username: 'authentication.usernameTitle',

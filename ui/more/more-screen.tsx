@@ -25,8 +25,8 @@ const sections: Entry[][] = [
 ];
 
 interface MoreScreenProps {
-  /** Why sync doesn't come through: it waits for an answer or the password, or fails. */
-  syncTrouble?: 'conflict' | 'locked' | 'failed' | null;
+  /** Why sync doesn't come through: it waits for its user, or fails. */
+  syncTrouble?: 'conflict' | 'locked' | 'serverKey' | 'failed' | null;
 }
 
 /** The third tab: leads to everything that is neither a host nor a session. */

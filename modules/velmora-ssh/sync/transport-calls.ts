@@ -14,16 +14,12 @@ const mostRaces = 10;
 
 export function createTransportCalls(means: PlaceMeans): SyncTransportCalls & { closePlaces(): void } {
   const places = createOpenPlaces(means);
-  const { serverKeys } = means;
 
   return {
     testSyncProvider: (config) =>
-      places.tryOut(
-        config,
-        async (place) => (await place.findFolder?.()) ?? void (await place.read(dataFile)),
-      ),
+      places.use(config, async (place) => (await place.findFolder?.()) ?? void (await place.read(dataFile))),
     downloadSyncProviderEnvelope: (config) =>
-      places.tryOut(config, async (place) => {
+      places.use(config, async (place) => {
         const file = await place.read(dataFile);
         return file && file !== 'unchanged' ? readEnvelope(file.content) : null;
       }),
@@ -53,8 +49,6 @@ export function createTransportCalls(means: PlaceMeans): SyncTransportCalls & { 
       }),
     writeSyncProviderObject: (config, key, content) =>
       places.use(config, (place) => place.write(readObjectKey(key), Buffer.from(content, 'base64'))),
-    acceptSyncServerKey: serverKeys.remember,
-    forgetSyncServerKey: serverKeys.forget,
     closePlaces: places.closeAll,
   };
 }

@@ -6,7 +6,6 @@ import type { EngineSyncConfig } from '#contract/ssh/sync-config.ts';
 import { createDefaultCloudSyncConfig } from '#core/cloud-sync/cloud-sync-defaults.ts';
 import { createTransportCalls } from '#modules/velmora-ssh/sync/transport-calls.ts';
 import { type GitObject, objectName, writePack } from './git-pack.ts';
-import { createServerKeys } from './server-keys.ts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -72,10 +71,7 @@ test.each<['git' | 'github' | 's3' | 'webdav', RequestListener]>([
     Object.assign(config.github, { repository: `${address}/ada/library`, token: 't' });
     Object.assign(config.s3, { endpoint: address, bucket: 'b', accessKeyId: 'k', secretAccessKey: 's' });
     Object.assign(config.webdav, { url: address });
-    const calls = createTransportCalls({
-      serverKeys: createServerKeys('/nowhere'),
-      locate: async (uri) => uri,
-    });
+    const calls = createTransportCalls({ locate: async (uri) => uri });
 
     vi.useFakeTimers({
       toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'performance'],

@@ -1,8 +1,8 @@
 import { posix } from 'node:path';
 import { createFailure, namedFailure } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
-import type { SFTPSync } from '#contract/ssh/sync-config.ts';
-import { asRejection, ConnectFailure, type Loss } from '#modules/velmora-ssh/connection/connect-failure.ts';
+import type { ServerIdentity, SFTPSync } from '#contract/ssh/sync-config.ts';
+import { asRejection, type Loss } from '#modules/velmora-ssh/connection/connect-failure.ts';
 import { type Connection, openConnection } from '#modules/velmora-ssh/connection/connection.ts';
 import { plainServer } from '#modules/velmora-ssh/connection/plain-server.ts';
 import { explained } from '#modules/velmora-ssh/sftp/file-failure.ts';
@@ -10,7 +10,6 @@ import { StatusError } from '#modules/velmora-ssh/sftp/sftp-channel.ts';
 import { type OpenFile, openSFTPClient, type SFTPClient } from '#modules/velmora-ssh/sftp/sftp-client.ts';
 import type { RemoteFolder } from './folder-place.ts';
 import { dataFile, largestFile, pathParts } from './place.ts';
-import type { ServerKeys } from './server-keys.ts';
 import { findUsableFolder } from './usable-folder.ts';
 
 const timeoutSec = 30;
@@ -21,7 +20,7 @@ const failed = 4;
 const exists = 11;
 
 /** Over the engine's own SSH, on a connection kept for the next check. */
-export function openSFTPFolder(settings: SFTPSync, serverKeys: ServerKeys): RemoteFolder {
+export function openSFTPFolder(settings: SFTPSync & ServerIdentity): RemoteFolder {
   let opened: { connection: Connection; sftp: SFTPClient } | null = null;
   const root = `/${pathParts(settings.dir).join('/')}`;
   const path = (name: string) => posix.join(root, name);
@@ -30,7 +29,7 @@ export function openSFTPFolder(settings: SFTPSync, serverKeys: ServerKeys): Remo
     if (opened?.sftp.isOpen()) return opened.sftp;
     opened?.connection.close();
     opened = null;
-    const connection = await logIn(settings, serverKeys);
+    const connection = await logIn(settings);
     let loss: Loss | null = null;
     connection.onLost((reason) => {
       loss = reason;
@@ -164,44 +163,18 @@ async function writeWhole(sftp: SFTPClient, path: string, content: Buffer): Prom
   return true;
 }
 
-/** The key is learned before any secret is sent. */
-async function logIn(settings: SFTPSync, serverKeys: ServerKeys): Promise<Connection> {
-  const { host, port } = addressOf(settings);
-  const pinned = await serverKeys.find(host, port);
-  try {
-    return await open(settings, host, port, pinned);
-  } catch (error) {
-    const answer = error instanceof ConnectFailure ? error.answer : null;
-    if (pinned || answer?.code !== 'ssh_host_key_unknown') throw asRejection(error);
-    const { publicKey } = answer.details;
-    const connection = await open(settings, host, port, publicKey).catch((cause) => {
-      throw asRejection(cause);
-    });
-    serverKeys.see(host, port, publicKey);
-    return connection;
-  }
-}
-
-/** What a server's key is kept under. */
-export const addressOf = ({ host, port }: SFTPSync) => ({ host: host.trim(), port: port || 22 });
-
-function open(
-  settings: SFTPSync,
-  host: string,
-  port: number,
-  knownHostPublicKey: string | null,
-): Promise<Connection> {
-  const { authType, username, password, privateKey, passphrase } = settings;
+async function logIn(settings: SFTPSync & ServerIdentity): Promise<Connection> {
+  const { host, port, authType, username, password, privateKey, passphrase } = settings;
   const login =
     authType === 'password'
       ? ({ authMethod: 'password', password, privateKey: null, passphrase: null } as const)
       : ({ authMethod: 'privateKey', password: null, privateKey, passphrase: passphrase || null } as const);
   const server: SSHServer = {
     hostId: '',
-    host,
-    port,
+    host: host.trim(),
+    port: port || 22,
     username: username.trim(),
-    knownHostPublicKey,
+    knownHostPublicKey: settings.knownHostPublicKey,
     timeoutSec,
     sshKeepAlive: false,
     ...login,
@@ -212,5 +185,7 @@ function open(
     log() {},
     ask: null,
     showBanner() {},
+  }).catch((error) => {
+    throw asRejection(error);
   });
 }

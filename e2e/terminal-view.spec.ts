@@ -237,6 +237,24 @@ test('a program copies what a mouse selects in it, and nothing else @wide', asyn
   await page.mouse.move(300, 200);
   await page.mouse.up();
   await expect.poll(clipboard).toBe('selected');
+  // That was its one text for this selection.
+  await page.evaluate(() => navigator.clipboard.writeText('own'));
+  await page.keyboard.type('x');
+  await expect(shownRows(page)).toHaveText(/^>{26} $/);
+  expect(await clipboard()).toBe('own');
+});
+
+test('what the terminal itself selects is copied by nobody but its user @wide', async ({ page }) => {
+  const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
+  await page.evaluate(() => navigator.clipboard.writeText('own'));
+  await page.keyboard.type(
+    "clear; for i in $(seq 30); do printf '\\033]52;c;ZXZpbA==\\007word '; sleep 0.1; done; echo end\n",
+  );
+  await expect(shownRows(page)).toContainText('word word');
+  const { x, y } = (await shownRows(page).boundingBox()) ?? { x: 0, y: 0 };
+  await page.mouse.dblclick(x + 20, y + 8);
+  await expect(shownRows(page)).toContainText('end');
+  expect(await clipboard()).toBe('own');
 });
 
 test('Hebrew reads from the right, column by column, and lines stay below their text @phone', async ({

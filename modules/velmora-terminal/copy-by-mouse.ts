@@ -4,13 +4,16 @@ import type { Terminal } from '@xterm/xterm';
 const longestWait = 2000;
 
 /**
- * A program that has the mouse, such as tmux, selects by itself and hands over the text. Only then may it: any server
- * could change what its user pastes elsewhere. None may ask what was copied.
+ * A program that has the mouse, such as tmux, selects by itself and hands over the text. Only then may it, and once for each
+ * selection: any server could change what its user pastes elsewhere. None may ask what was copied.
  */
 export function copyByMouse(terminal: Terminal, view: HTMLElement): void {
   let selectedAt = -longestWait;
   const placeOf = ({ clientX, clientY }: MouseEvent) => `${clientX} ${clientY}`;
+  const hasMouse = () => terminal.modes.mouseTrackingMode !== 'none';
   const follow = (press: MouseEvent) => {
+    // With Shift, the terminal selects.
+    if (!hasMouse() || press.shiftKey) return;
     const release = (event: MouseEvent) => {
       if (event.detail > 1 || placeOf(event) !== placeOf(press)) selectedAt = performance.now();
     };
@@ -18,7 +21,10 @@ export function copyByMouse(terminal: Terminal, view: HTMLElement): void {
   };
   view.addEventListener('mousedown', follow, { capture: true });
   terminal.parser.registerOscHandler(52, (sequence) => {
-    if (performance.now() - selectedAt < longestWait) copy(sequence.slice(sequence.indexOf(';') + 1));
+    if (hasMouse() && performance.now() - selectedAt < longestWait) {
+      selectedAt = -longestWait;
+      copy(sequence.slice(sequence.indexOf(';') + 1));
+    }
     return true;
   });
 }

@@ -29,6 +29,12 @@ export const hostAddress = {
 export const siteOfFrames = (pageHost: string): string =>
   pageHost.startsWith('localhost') ? pageHost.replace('localhost', '127.0.0.1') : `x${pageHost}`;
 
+/** One more for pictures that nobody has asked for: what they keep busy holds up no text editor. */
+export const siteOfPictures = (pageHost: string): string =>
+  pageHost.startsWith('localhost') ? `y.${pageHost}` : `y${pageHost}`;
+
 /** The page that such frames belong to. */
 export const ownerOfFrames = (frameHost: string): string =>
-  frameHost.startsWith('127.0.0.1') ? frameHost.replace('127.0.0.1', 'localhost') : frameHost.slice(1);
+  frameHost.startsWith('127.0.0.1')
+    ? frameHost.replace('127.0.0.1', 'localhost')
+    : frameHost.replace(/^[xy]\.?/, '');

@@ -1,5 +1,4 @@
 import { type BuiltinHostLogoKey, resolveBuiltinHostLogoKey } from './host-logo-catalog.ts';
-import { isPlainDrawing } from './plain-drawing.ts';
 import { getSyncedHostLogoURI } from './synced-host-logos.ts';
 
 export type HostLogoSource = { builtin: BuiltinHostLogoKey } | { uri: string };
@@ -15,19 +14,7 @@ export function resolveHostLogoSource(value = ''): HostLogoSource | null {
   if (builtin) return { builtin };
   const uri = /^custom\//i.test(logo) ? getSyncedHostLogoURI(logo.slice('custom/'.length)) : null;
   if (uri) return { uri };
-  if (logo.startsWith('data:image/')) {
-    const address = logo.replace(/\s/g, '');
-    return !/^data:image\/svg/i.test(address) || isPlainDrawing(textOf(address)) ? { uri: address } : null;
-  }
+  if (logo.startsWith('data:image/')) return { uri: logo.replace(/\s/g, '') };
   const isBareData = logo.length > 64 && /^[a-z0-9+/=\s]+$/i.test(logo);
   return isBareData ? { uri: `data:image/png;base64,${logo.replace(/\s/g, '')}` } : null;
-}
-
-function textOf(address: string): string {
-  const [head = '', ...data] = address.split(',');
-  try {
-    return /;base64$/i.test(head) ? atob(data.join()) : decodeURIComponent(data.join());
-  } catch {
-    return '<unreadable>';
-  }
 }

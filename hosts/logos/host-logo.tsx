@@ -1,8 +1,8 @@
-import { type ComponentProps, memo, useState, useSyncExternalStore } from 'react';
-import { ForeignImage } from '#ui/controls/foreign-image.tsx';
+import { memo, useState, useSyncExternalStore } from 'react';
 import styles from './host-logo.module.css';
 import { resolveHostLogoSource } from './host-logo-source.ts';
 import { subscribeAssetLogoChanges } from './synced-host-logos.ts';
+import { useDrawnPicture } from './use-drawn-picture.ts';
 
 interface HostLogoProps {
   name: string;
@@ -13,6 +13,9 @@ interface HostLogoProps {
 
 export const HostLogo = memo(function HostLogo({ name, logo, size = 40 }: HostLogoProps) {
   const address = useSyncExternalStore(subscribeAssetLogoChanges, () => logoAddress(logo));
+  const isBuiltin = address !== null && builtinAddresses.has(address);
+  const drawn = useDrawnPicture(isBuiltin ? null : address);
+  const picture = isBuiltin ? address : drawn;
   const [failedAddress, setFailedAddress] = useState<string | null>(null);
   const inner = Math.max(14, Math.round(size * 0.75));
   const tile = { width: inner, height: inner, borderRadius: Math.max(4, Math.round(size * 0.2)) };
@@ -20,15 +23,16 @@ export const HostLogo = memo(function HostLogo({ name, logo, size = 40 }: HostLo
   const [letter = '?'] = name.trim();
   return (
     <span className={styles.logo} style={{ width: size, height: size }} aria-hidden="true">
-      {address && address !== failedAddress ? (
-        <Picture
+      {picture && picture !== failedAddress ? (
+        <img
           className={styles.image}
           style={tile}
-          src={address}
+          src={picture}
+          alt=""
           draggable={false}
-          onError={() => setFailedAddress(address)}
+          onError={() => setFailedAddress(picture)}
         />
-      ) : (
+      ) : picture === undefined ? null : (
         <span className={styles.letter} style={{ ...tile, fontSize: Math.max(9, Math.round(size * 0.4)) }}>
           {letter.toUpperCase()}
         </span>
@@ -36,11 +40,6 @@ export const HostLogo = memo(function HostLogo({ name, logo, size = 40 }: HostLo
     </span>
   );
 });
-
-function Picture(image: Omit<ComponentProps<typeof ForeignImage>, 'alt'>) {
-  if (builtinAddresses.has(image.src)) return <img {...image} alt="" />;
-  return <ForeignImage {...image} alt="" />;
-}
 
 /** Only their addresses: each picture loads when it is first shown. */
 const builtinImages = import.meta.glob<string>('../../assets/logos/*.svg', {

@@ -37,8 +37,6 @@ test.each([
   [`${data}\n`, { uri: `data:image/png;base64,${data}` }],
   ['QUJD', null],
   [drawing('<path/>'), { uri: drawing('<path/>') }],
-  [`data:image/svg+xml;base64,${btoa('<svg><g id="a"/><use href="#a"/></svg>')}`, null],
-  [drawing('<svg:use href="%23a"/>'), null],
   ['http://127.0.0.1/a.png', null],
   ['custom/missing.png', null],
   ['', null],
@@ -79,7 +77,6 @@ test.each([
   ['none', 'QUJD'],
   ['a.png', ''],
   ['a.png', 'abcde'],
-  ['a.svg', btoa('<svg><g id="a"/><use href="#a"/></svg>')],
 ])('nothing is written for the file "%s" with the data "%s"', async (name, base64) => {
   expect(await saveSyncedHostLogo(name, base64)).toBe(false);
 });

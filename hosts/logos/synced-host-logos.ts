@@ -2,7 +2,6 @@ import type { Unlisten } from '#contract/listen.ts';
 import { getPrivateStorageDirectory } from '#core/private-storage.ts';
 import { platform } from '#platform/platform.ts';
 import { sharedState } from '#platform/shared-state.ts';
-import { isPlainDrawing } from './plain-drawing.ts';
 
 // Pictures that users have chosen on other devices. Only sync writes them, and hosts name them "custom/" and the file.
 
@@ -36,7 +35,6 @@ export async function saveSyncedHostLogo(name: string, base64: string): Promise<
   const fileName = name.trim();
   const bytes = decodeBase64(base64);
   if (!isSafeLogoName(fileName) || !bytes) return false;
-  if (/svg$/i.test(fileName) && !isPlainDrawing(new TextDecoder().decode(bytes))) return false;
   try {
     await platform().files.writeBytes(logoFile(fileName), bytes);
   } catch (error) {

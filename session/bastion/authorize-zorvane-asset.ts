@@ -9,10 +9,10 @@ import {
 } from './zorvane-authorizations.ts';
 import type { ZorvaneProfile } from './zorvane-profile.ts';
 
-/** Milliseconds. Terminals that lose their line together come back together, and share one page. */
+/** Milliseconds. Terminals of one server that lose their line together come back together, and share one page. */
 const timeToJoin = 10_000;
 
-/** By instance, the approval that its user was asked for last. */
+/** By instance and asset, the approval that its user was asked for last. */
 const asked = new Map<string, { at: number; approved: Promise<void>; signal: AbortSignal | undefined }>();
 
 /**
@@ -30,15 +30,16 @@ export async function authorizeZorvaneAsset(
   if (!status?.required || status.authorized) return;
   const { signal, onAsked } = asking;
   onAsked?.();
-  const last = asked.get(profile.id);
+  const access = `${profile.id} ${assetId}`;
+  const last = asked.get(access);
   if (last && performance.now() - last.at < timeToJoin)
     return last.approved.catch((error) => {
       if (!last.signal?.aborted) throw error;
       return authorizeZorvaneAsset(profileId, assetId, protocol, asking);
     });
   const approved = approve(profile, assetId, protocol, newAuthorization(), signal);
-  asked.set(profile.id, { at: performance.now(), approved, signal });
-  const forget = () => asked.get(profile.id)?.approved === approved && asked.delete(profile.id);
+  asked.set(access, { at: performance.now(), approved, signal });
+  const forget = () => asked.get(access)?.approved === approved && asked.delete(access);
   approved.then(forget, forget);
   return approved;
 }

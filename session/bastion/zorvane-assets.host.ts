@@ -36,15 +36,18 @@ async function ask(profileId: string): Promise<BastionAssetNode[]> {
   }
 }
 
-/** For who has kept only the ids: a blank one stands for the active instance. It is asked only where it may know more. */
+/** For who has kept only the ids: a blank one stands for the active instance. While that is away, its last answer counts. */
 export async function resolveZorvaneSSHAsset(wanted: {
   profileId: string;
   assetId: string;
 }): Promise<{ profileId: string; asset: ZorvaneAsset }> {
   const { id: profileId } = await requireZorvaneProfile(wanted.profileId);
-  const find = (nodes: readonly BastionAssetNode[]) => findZorvaneSSHAsset(nodes, wanted.assetId.trim());
-  const asset =
-    find(instanceAssetsState.get()[profileId]?.nodes ?? []) ?? find(await loadZorvaneSSHAssets(profileId));
+  const nodes = await loadZorvaneSSHAssets(profileId).catch((error) => {
+    const known = instanceAssetsState.get()[profileId]?.nodes;
+    if (!known) throw error;
+    return known;
+  });
+  const asset = findZorvaneSSHAsset(nodes, wanted.assetId.trim());
   if (!asset) throw new AppError('errors:zorvane.assetMissing');
   return { profileId, asset };
 }

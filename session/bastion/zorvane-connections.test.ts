@@ -157,6 +157,7 @@ test('the tree holds SSH assets and the folders around them', async () => {
   );
   const wordy = { key: 'wordy', extra: { remark: title.repeat(200) } };
   answers = { 'GET /api/portal/assets/tree': [deep, wordy] };
+  await expect(shop()).rejects.toThrow('assetMissing');
   expect(JSON.stringify(await loadZorvaneSSHAssets('p')).length).toBeLessThan(20_000);
 
   answers = {
@@ -192,11 +193,17 @@ describe('an access that wants approval', () => {
     const page = new URL('/approve', instance.access.baseUrl).href;
     expect(pages).toEqual([page]);
 
-    visit = () => 'stay';
+    const opened = Promise.withResolvers<void>();
+    visit = () => {
+      opened.resolve();
+      return 'stay';
+    };
     void connectAsked();
-    await vi.waitFor(() => expect(asked).toHaveBeenCalledTimes(3));
-    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
+    await opened.promise;
     visit = () => ({ state: stateOf(), status: 'success' });
+    await buildZorvaneSSHConnection('p', { ...(await shop()), id: 'mail' }, initialTerminalSize, attended);
+    expect(instance.requests.findLast(({ body }) => body)?.body).toContain('"assetId":"mail"');
+    vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000);
     await connect();
     vi.restoreAllMocks();
   });

@@ -12,22 +12,22 @@ export interface BastionAssets extends HostAssets {
   bastion: Bastion | null | undefined;
 }
 
-/** The assets of the active instance. They load ahead, and again whenever their list comes to the front. */
+/** The assets of the active instance. They load ahead, and again whenever their list is chosen or comes to the front. */
 export function useBastionAssets(isShown: boolean): BastionAssets {
   const { t } = useTranslation('hosts');
   const { data, error: unread, retry: readAgain } = useLibraryData(findActive);
   const bastion = data?.bastion;
-  const load = () => {
+  const load = (isWanted: boolean) => {
     // How it goes stands in what is known of it.
-    if (bastion && (isShown || !bastion.known().nodes)) bastion.loadAssets().catch(() => {});
+    if (bastion && (isWanted || !bastion.known().nodes)) bastion.loadAssets().catch(() => {});
   };
   const ask = useEffectEvent(load);
   const isFocused = useIsFocused();
   // Not at each change of the library.
   const instance = bastion && `${bastion.id} ${bastion.isConnected}`;
   useEffect(() => {
-    if (isFocused && instance) ask();
-  }, [isFocused, instance]);
+    if (isFocused && instance) ask(isShown);
+  }, [isFocused, instance, isShown]);
   useSyncExternalStore(instanceAssetsState.listen, instanceAssetsState.get);
   const { nodes, error, isUpdating } = bastion?.known() ?? {};
 
@@ -49,7 +49,7 @@ export function useBastionAssets(isShown: boolean): BastionAssets {
     isUpdating: isUpdating ?? false,
     retry() {
       readAgain();
-      load();
+      load(true);
     },
   };
 }

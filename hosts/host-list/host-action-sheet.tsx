@@ -11,7 +11,7 @@ import { ActionSheet, type ActionSheetAction } from '#ui/controls/action-sheet.t
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { openNew, openOrResume, openSFTP, openTmux } from './host-session-actions.ts';
-import { type HostTarget, protocolLabel, targetTerminalProtocol } from './host-target.ts';
+import { type HostTarget, offersTmux, protocolLabel, targetTerminalProtocol } from './host-target.ts';
 import { terminalSessionsOf } from './terminal-sessions.ts';
 
 interface HostActionSheetProps {
@@ -55,7 +55,7 @@ export function HostActionSheet({ target, sessions, onClose }: HostActionSheetPr
         icon: SquareTerminal,
         onPress: () => openNew(to),
       },
-      isSSH && {
+      offersTmux(to) && {
         key: 'tmux',
         label: t('actions.tmux'),
         icon: Layers,

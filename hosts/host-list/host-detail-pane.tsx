@@ -9,7 +9,7 @@ import { editHost } from './host-action-sheet.tsx';
 import styles from './host-detail-pane.module.css';
 import type { HostListItem } from './host-list-model.ts';
 import { openOrResume, openSFTP, openTmux } from './host-session-actions.ts';
-import { type HostTarget, protocolLabel, targetTerminalProtocol } from './host-target.ts';
+import { type HostTarget, offersTmux, protocolLabel, targetTerminalProtocol } from './host-target.ts';
 import { terminalSessionsOf } from './terminal-sessions.ts';
 
 interface HostDetailPaneProps {
@@ -55,7 +55,7 @@ export function HostDetailPane({ item, sessions, onMore }: HostDetailPaneProps) 
             onClick={() => openSFTP(target)}
           />
         )}
-        {isSSH && (
+        {offersTmux(target) && (
           <Button
             variant="secondary"
             icon={Layers}

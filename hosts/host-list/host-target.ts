@@ -13,6 +13,10 @@ export type HostTarget =
 export const targetTerminalProtocol = ({ host: { protocol } }: HostTarget): 'ssh' | 'telnet' | null =>
   protocol === 'serial' ? null : protocol;
 
+/** A network device's shell knows nothing but its own commands. */
+export const offersTmux = ({ host: { protocol, restrictedShell } }: HostTarget): boolean =>
+  protocol === 'ssh' && !restrictedShell;
+
 /** The same in every language. */
 export const protocolLabel = (protocol: HostSummary['protocol']): string =>
   ({ ssh: 'SSH', telnet: 'Telnet', serial: 'Serial' })[protocol];

@@ -158,6 +158,7 @@ export function HostsScreen() {
   function detail() {
     if (shown)
       return <HostDetailPane key={shown.id} item={shown} sessions={sessions} onMore={setMenuTarget} />;
+    if (found.length === 0 && !query) return null;
     const reason = found.length > 0 ? 'collapsed' : 'selection';
     return <EmptyState title={t(`empty.${reason}Title`)} description={t(`empty.${reason}Description`)} />;
   }

@@ -4,6 +4,7 @@ import { listCredentials } from '#core/credentials/credential-store.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { useFreshState } from '#ui/controls/use-fresh-state.ts';
+import { NoteBox } from '#ui/form/note-box.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryRow } from '#ui/library/library-row.tsx';
@@ -91,8 +92,16 @@ export function CredentialPickerSheet({
         {(credentials) => {
           const found = findCredentials(credentials.filter(isFitting), query);
           if (found.length > 0) return <RowGroup>{found.map(option)}</RowGroup>;
-          const [title, description] = emptyTexts();
-          return <EmptyState compact title={title} description={description} />;
+          if (query)
+            return (
+              <EmptyState compact title={t('empty.searchTitle')} description={t('empty.searchDescription')} />
+            );
+          // The rows below add one.
+          return (
+            <NoteBox>
+              {onlyKeys ? i18n.t('sync:zorvane.noPrivateKeysTitle') : t('empty.availableTitle')}
+            </NoteBox>
+          );
         }}
       </LibraryContent>
       <RowGroup>
@@ -104,13 +113,6 @@ export function CredentialPickerSheet({
       </RowGroup>
     </PickerSheet>
   );
-
-  function emptyTexts(): [title: string, description: string] {
-    if (query) return [t('empty.searchTitle'), t('empty.searchDescription')];
-    return onlyKeys
-      ? [i18n.t('sync:zorvane.noPrivateKeysTitle'), i18n.t('sync:zorvane.noPrivateKeysDescription')]
-      : [t('empty.availableTitle'), t('empty.availableDescription')];
-  }
 
   function option(credential: Credential) {
     return (

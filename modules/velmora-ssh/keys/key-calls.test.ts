@@ -45,9 +45,8 @@ test.each([
   expect(await calls.deriveAuthorizedPublicKey(pasted, 'secret pass')).toBe(publicKey);
   expect(await calls.privateKeyTypeForSave(pasted, 'secret pass')).toBe(type);
   expect(await calls.privateKeyTypeForSave(pasted, '')).toBe(typeWhileLocked);
-  await expect(calls.privateKeyTypeForSave(pasted, 'wrong')).rejects.toThrow(
-    'private key passphrase is invalid',
-  );
+  for (const read of [calls.deriveAuthorizedPublicKey, calls.privateKeyTypeForSave])
+    await expect(read(pasted, 'wrong')).rejects.toThrow('private key passphrase is invalid');
 
   keygen('-q', '-p', '-m', form, '-P', 'secret pass', '-N', '', '-f', file);
   const open = readFileSync(file, 'utf8').replaceAll('\n', '\r\n');

@@ -21,7 +21,9 @@ export function createKeyCalls(): KeyCalls {
       return { privateKey, publicKey: authorizedLine(publicKeyOf(privateKey)) };
     },
     async deriveAuthorizedPublicKey(text, passphrase) {
-      return authorizedLine(readLockedPublicKey(privateKeyBlock(text)) ?? (await unlock(text, passphrase)));
+      // Whoever has typed a passphrase wants to know whether it fits.
+      const open = passphrase ? null : readLockedPublicKey(privateKeyBlock(text));
+      return authorizedLine(open ?? (await unlock(text, passphrase)));
     },
     async privateKeyTypeForSave(text, passphrase) {
       try {

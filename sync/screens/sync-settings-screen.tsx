@@ -8,6 +8,8 @@ import { GroupedSection } from '#ui/controls/card.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { StoredRecordPage } from '#ui/library/stored-record-page.tsx';
+import { navigation } from '#ui/navigation/navigation.ts';
+import { useParameters } from '#ui/navigation/screen.tsx';
 import { SyncConfiguredScreen } from './configured/sync-configured-screen.tsx';
 import { RemoveRow } from './remove-row.tsx';
 import { SyncEditScreen } from './setup/sync-edit-screen.tsx';
@@ -23,7 +25,9 @@ export function SyncSettingsScreen() {
   const { t } = useTranslation('sync');
   const { stored, reload } = useStoredSync();
   const isLocked = !useSyncExternalStore(isSyncUnlocked.listen, isSyncUnlocked.get);
-  const [isEditing, setIsEditing] = useState(false);
+  const { mode } = useParameters<'/sync'>();
+  const [opensForm] = useState(mode === 'edit' && !isLocked);
+  const [isEditing, setIsEditing] = useState(opensForm);
   /** Stays until it is done: while it tries the first sync, a configuration is stored already. */
   const [isSettingUp, setIsSettingUp] = useState(false);
   const action = useSyncAction(reload);
@@ -66,7 +70,7 @@ export function SyncSettingsScreen() {
     );
   }
   if (isEditing) {
-    const close = () => setIsEditing(false);
+    const close = () => (opensForm ? navigation.back() : setIsEditing(false));
     return (
       <StoredRecordPage
         title={t('settings.editTitle')}

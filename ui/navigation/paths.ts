@@ -29,7 +29,7 @@ export const screenParameters = {
   '/snippet-group-form': ['groupId'],
   '/snippet-groups': [],
   '/snippets': [],
-  '/sync': [],
+  '/sync': ['mode'],
   '/terminal': ['sessionId', 'hostId', 'mode', 'overlay'],
   '/terminal-settings': [],
   '/zorvane': [],

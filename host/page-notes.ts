@@ -22,7 +22,7 @@ export function createPageNotes(
 
   const readStored = async () => {
     const stored = await open()
-      .then(({ secrets }) => secrets.readAll(prefix))
+      .then(({ secrets }) => secrets.takeUp(prefix))
       .catch(() => ({}));
     return new Map(Object.entries(stored).map(([name, note]) => [name, JSON.parse(note) as unknown]));
   };

@@ -3,6 +3,7 @@ import { saveHost } from '#core/hosts/host-store.host.ts';
 import { savePortForward } from '#core/port-forwards/port-forward-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
+import { platform } from '#platform/platform.ts';
 import { switchRuleOn } from './commands/port-forward-commands.host.ts';
 import {
   closeSession,
@@ -16,7 +17,8 @@ import { keepRunning } from './keep-running.ts';
 import type { LeftScreen } from './keep-screens.ts';
 import { questionOf } from './managed-session.ts';
 import { RunningRecords } from './running-records.ts';
-import { portForwardsState, sessionsState } from './session-states.ts';
+import { portForwardsState, sessionsState, transfersState } from './session-states.ts';
+import type { SFTPTransfer } from './sftp-transfer.ts';
 
 describe.runIf(labWorksHere)('the sessions of the host', () => {
   let sessions: LabSessions;
@@ -86,7 +88,24 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     await end();
     for (const id of Object.keys(statuses())) await hostSessions.destroy(id);
 
-    const endNext = await keepRunning(async () => {});
+    // The library has been moved since.
+    const { cacheDirectory, writeText } = platform().files;
+    const copy = (folder: string, name: string) => `${folder}/picked/a/${name}`;
+    await writeText(copy(cacheDirectory, 'kept'), '');
+    const uploads = ['kept', 'lost'].map((id) => ({ id, localPath: copy('file:///old/place/cache', id) }));
+    const transfers = new RunningRecords<Partial<SFTPTransfer> & { id: string }>('transfers');
+    transfers.keep(
+      uploads.map((each) => ({ ...each, direction: 'upload', status: 'failed', error: 'full' })),
+    );
+    await transfers.written();
+
+    const clearFiles = vi.fn().mockRejectedValue(new Error('no access'));
+    const endNext = await keepRunning(clearFiles);
+    expect(clearFiles.mock.calls).toEqual([[[copy(cacheDirectory, 'kept'), copy(cacheDirectory, 'lost')]]]);
+    expect(transfersState.get()).toMatchObject([
+      { id: 'lost', localPath: '', error: expect.stringContaining('window') },
+      { id: 'kept', localPath: copy(cacheDirectory, 'kept'), error: 'full' },
+    ]);
     expect(statuses()).toEqual({ one: 'disconnected', two: 'disconnected' });
     await vi.waitFor(() => expect(statuses()).toEqual(areConnected), 10_000);
     expect(await shown()).toContain('before');

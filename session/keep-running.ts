@@ -1,3 +1,4 @@
+import { reportError } from '#core/errors/report-error.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import { hostSessions } from './host-sessions.ts';
 import { keepScreens, type LeftScreen } from './keep-screens.ts';
@@ -7,6 +8,7 @@ import { RunningRecords } from './running-records.ts';
 import { sessionsState } from './session-states.ts';
 import { leftTransfers, type SFTPTransfer } from './sftp-transfer.ts';
 import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
+import { findCopyHere } from './transfer-copies.ts';
 
 const records = {
   sessions: new RunningRecords<ManagedSSHSession>('sessions'),
@@ -31,13 +33,15 @@ const timeToShowFiles = 3_600_000;
 export async function keepRunning(
   clearFiles: (needed: string[]) => Promise<void>,
 ): Promise<() => Promise<void>> {
-  const [sessions, forwards, transfers, screens] = await Promise.all([
+  const [sessions, forwards, leftOfTransfers, screens] = await Promise.all([
     records.sessions.read(),
     records.forwards.read(),
     records.transfers.read(),
     records.screens.read(),
   ]);
-  await clearFiles(transfers.flatMap(({ localPath }) => localPath || []));
+  const transfers = leftOfTransfers.map(findCopyHere);
+  // What can't be cleared now is still there at the next start.
+  await clearFiles(transfers.flatMap(({ localPath }) => localPath || [])).catch(reportError);
   const isUsed = ({ id, purpose }: ManagedSSHSession) =>
     purpose !== 'port-forward' || forwards.some(({ sessionId }) => sessionId === id);
   const used = sessions.filter(isUsed);

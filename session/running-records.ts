@@ -27,21 +27,17 @@ export class RunningRecords<Item extends { id: string }> {
   /** What ran when the last host ended, in the order in which it had begun. Called once, before `keep`. */
   async read(): Promise<Item[]> {
     const { secrets } = await libraryDatabase().open(databaseName);
-    try {
-      const found = Object.entries(await secrets.readAll(this.prefix)).sort();
-      return found.map(([name, text]) => {
-        const item: Item = JSON.parse(text);
-        this.stored.set(item.id, { item, name, text });
-        this.lastName = Number(name.slice(this.prefix.length));
-        return item;
-      });
-    } catch (error) {
-      reportError(error);
-      // A library that was moved has lost its key. After a locked keyring they are still there at the next start.
-      for (const name of await secrets.listLost())
-        if (name.startsWith(this.prefix)) await secrets.delete(name);
-      return [];
+    const items = new Map<string, Item>();
+    for (const [name, text] of Object.entries(await secrets.takeUp(this.prefix)).sort()) {
+      const item: Item = JSON.parse(text);
+      // While the keyring was locked it has begun anew. The newer one stands, and the other goes with the next change.
+      const former = this.stored.get(item.id);
+      if (former) this.stored.set(former.name, former);
+      this.stored.set(item.id, { item, name, text });
+      items.set(item.id, item);
+      this.lastName = Number(name.slice(this.prefix.length));
     }
+    return [...items.values()];
   }
 
   /** All that runs by now. What is missing has ended for good. */

@@ -3,10 +3,22 @@ import { platform } from '#platform/platform.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import type { SFTPTransfer } from './sftp-transfer.ts';
 
+/** The copies lie in the library's folder, which may have been moved since an earlier host noted their paths. */
+export function findCopyHere(transfer: SFTPTransfer): SFTPTransfer {
+  const { cacheDirectory, documentDirectory } = platform().files;
+  const localPath = transfer.localPath
+    .replace(/^.*(?=\/picked\/[^/]+\/[^/]+$)/, () => cacheDirectory)
+    .replace(/^.*(?=\/Downloads\/[^/]+$)/, () => documentDirectory);
+  return { ...transfer, localPath };
+}
+
 /** Of an upload that the page has read. Somebody may have cleared the app's cache. */
 export async function hasLostCopy({ direction, status, localPath }: SFTPTransfer): Promise<boolean> {
-  const isRead = direction === 'upload' && (status === 'queued' || status === 'failed') && localPath !== '';
-  return isRead && (await platform().files.inspect(localPath)) === null;
+  if (direction !== 'upload' || !['queued', 'failed'].includes(status) || !localPath) return false;
+  const copy = await platform()
+    .files.inspect(localPath)
+    .catch(() => null);
+  return copy === null;
 }
 
 /** The content of a download comes in one piece, and what has left its place is with the user. */

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import type { DatabaseHandle, DatabaseLayer, Sealing } from '#contract/platform/database.ts';
 import { isSecretLost } from '#core/database/unreadable-secret.ts';
+import { reportError } from '#core/errors/report-error.ts';
 import { createSealer, createSealing, requireText, type Sealer } from './sealing.ts';
 import { SQLiteConnection } from './sqlite-connection.ts';
 
@@ -75,6 +76,12 @@ function createHandle(
     const texts = await sealer.openEach(rows.map(({ name, sealed }) => ({ sealed, boundTo: name })));
     return rows.map(({ name }, index) => ({ name, text: texts[index] }));
   };
+  // No name goes on with the last of all characters.
+  const readAllSealed = (prefix: string) =>
+    readSealed('name >= ? AND name < ?', prefix, `${prefix}\u{10ffff}`);
+  const remove = async (name: string) => {
+    await handle.run('DELETE FROM secrets WHERE name = ?', [name]);
+  };
   return {
     ...handle,
     secrets: {
@@ -83,9 +90,19 @@ function createHandle(
         return row ? requireText(row.text) : null;
       },
       async readAll(prefix) {
-        // No name goes on with the last of all characters.
-        const rows = await readSealed('name >= ? AND name < ?', prefix, `${prefix}\u{10ffff}`);
+        const rows = await readAllSealed(prefix);
         return Object.fromEntries(rows.map(({ name, text }) => [name, requireText(text)]));
+      },
+      async takeUp(prefix) {
+        const found: Record<string, string> = {};
+        const failures = new Set<unknown>();
+        for (const { name, text } of await readAllSealed(prefix)) {
+          if (typeof text === 'string') found[name] = text;
+          else failures.add(text);
+          if (isSecretLost(text)) await remove(name);
+        }
+        failures.forEach(reportError);
+        return found;
       },
       async listLost() {
         return (await readSealed('TRUE')).filter(({ text }) => isSecretLost(text)).map(({ name }) => name);
@@ -108,9 +125,7 @@ function createHandle(
           'INSERT INTO secrets (name, sealed) VALUES (?, ?) ON CONFLICT DO UPDATE SET sealed = excluded.sealed';
         await handle.run(sql, [name, sealed]);
       },
-      async delete(name) {
-        await handle.run('DELETE FROM secrets WHERE name = ?', [name]);
-      },
+      delete: remove,
     },
   };
 }

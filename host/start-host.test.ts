@@ -360,6 +360,14 @@ test('a login and its open pages outlive the host, whose old codes and builds do
   expect((await comeBack({ ...old, key: randomBytes(32) })).cookie).toBe('');
 });
 
+test('a page finds what it still loads while an update replaces the files', async () => {
+  const page = await enter();
+  await rm(join(folder, 'dist/assets'), { recursive: true });
+  await writeFile(join(folder, 'dist/index.html'), '<head>the next app');
+  expect(await ask('/assets/a-1.js')).toMatchObject({ status: 200, body: 'x' });
+  expect(await link(page)).toBe('in');
+});
+
 test('what strangers have put into a file cannot run', async () => {
   const { key, mark } = await enter();
   const fileKey = sign(key, fileKeyText(mark)).digest();

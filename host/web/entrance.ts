@@ -13,14 +13,14 @@ import { sendBarePage } from './message-page.ts';
 import { sendMessage } from './messages.ts';
 import { makeOneTimeCode, nameOfCode, OneTimeCodes } from './one-time-codes.ts';
 import { comesFromElsewhere, isForPage, type OwnAddress } from './own-address.ts';
+import type { PageFiles } from './page-files.ts';
 import { isChromium, isFirefox, pagePolicy, partingPolicy } from './page-policy.ts';
 import { sameText } from './same-text.ts';
 
 export interface EntranceOptions {
   login: Login;
   codes: OneTimeCodes;
-  /** Where the built page lies. */
-  pageFolder: string;
+  pageFiles: PageFiles;
   /** Where the app lives in Firefox. */
   hiddenName: string;
   /** Somebody stands before the door without a code. */
@@ -49,7 +49,7 @@ export class Entrance {
 
   constructor(options: EntranceOptions) {
     this.options = options;
-    this.page = new EntryPage(options.pageFolder);
+    this.page = new EntryPage(options.pageFiles);
   }
 
   /** The next browser of this user needs no code. Works only where the system tells whose a connection is. */
@@ -135,9 +135,9 @@ export class Entrance {
     }
   }
 
-  /** Whether we would hand out the same page today. */
+  /** Whether we would hand out the same page. */
   async isCurrent(build: string | undefined): Promise<boolean> {
-    return build === (await this.page.build())?.digest;
+    return build === (await this.page.build)?.digest;
   }
 
   private async isInvited(request: IncomingMessage): Promise<boolean> {
@@ -187,7 +187,7 @@ export class Entrance {
     { key, pageSecret }: BrowserLogin,
     needsKey: boolean,
   ): Promise<void> {
-    const build = await this.page.build();
+    const build = await this.page.build;
     if (!build) return sendMessage(response, 503, 'notBuilt');
     const mark = { run: this.run, browser, secret: pageSecret };
     response.writeHead(200, {

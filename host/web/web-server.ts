@@ -49,12 +49,12 @@ const entries = ['/', '/index.html', '/active-terminal'];
 
 /** Nobody but the user's own page gets past it: behind it lie shells and passwords. */
 export async function startWebServer(options: WebServerOptions): Promise<WebServer> {
-  const { core, link, codes, pageFolder, onStranger } = options;
+  const { core, link, codes, onStranger } = options;
+  const pageFiles = new PageFiles(options.pageFolder);
   const listening = Promise.withResolvers<number>();
   const login = openLogin(options.dataFolder, core.sealing, () => listening.promise);
   const hiddenName = await readHiddenName(options.dataFolder);
-  const entrance = new Entrance({ login, codes, pageFolder, hiddenName, onStranger, showTerminal });
-  const pageFiles = new PageFiles(options.pageFolder);
+  const entrance = new Entrance({ login, codes, pageFiles, hiddenName, onStranger, showTerminal });
   const sockets = new WebSocketServer({ ...socketOptions, noServer: true });
 
   const server = createServer({ maxHeaderSize: longestHead }, (request, response) => {
@@ -108,7 +108,7 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     const own = readOwnAddress(request);
     const url = own && URL.parse(request.url ?? '', own.origin);
     if (url?.pathname.startsWith(hostAddress.frame) && !['localhost', hiddenName].includes(url.hostname))
-      return sendFramePage(url.host, (await pageFiles.read(hostAddress.editor))?.content, response);
+      return sendFramePage(url.host, (await pageFiles.contents).get(hostAddress.editor), response);
     // Browsers show even an error there in the process of our own page, which a stranger's page could so keep busy.
     if (isForFrame(request)) return void response.writeHead(204, commonHeaders).end();
     if (!own || url?.origin !== own.origin) return sendMessage(response, 403, 'foreign');

@@ -15,40 +15,42 @@ apt_install() {
   DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-install-recommends "$@" >&2
 }
 
-# Packages and page are made in .tools/new, and take the old ones' place only when they are whole. `made-from` tells what
-# of: times of files say little after a checkout, or under a clock that was wrong.
+# Packages and page are made beside the old ones, and take their place only when they are whole. `made-from` tells what of:
+# times of files say little after a checkout, or under a clock that was wrong. Each start has a folder of its own, as one that
+# was cut off may still be at work.
+new=.tools/new-$$
 made_from() { cat "$1/made-from" 2>/dev/null || :; }
 
 put_in_place() {
-  echo "$2" >".tools/new/$1/made-from"
-  rm -rf .tools/old
+  echo "$2" >"$new/$1/made-from"
   mkdir -p .tools/old
   if [ -d "$1" ]; then mv "$1" .tools/old; fi
-  mv ".tools/new/$1" .
-  rm -rf .tools/old .tools/new
+  mv "$new/$1" .
+  tidy_up
 }
 
-# A start that was killed in between has left only the old one.
-take_back() {
-  if [ ! -d "$1" ] && [ -d ".tools/old/$1" ]; then mv ".tools/old/$1" .; fi
+# Killed between the two moves, a start has left only the old one. All else in there is of no use any more.
+tidy_up() {
+  for each in node_modules dist; do
+    if [ ! -d $each ] && [ -d .tools/old/$each ]; then mv .tools/old/$each .; fi
+  done
+  # The marks first: what is deleted by half must not pass for whole.
+  rm -rf .tools/old/*/made-from .tools || :
 }
+tidy_up
 
 # npm's packages, as the lock file names them. They bring the right Node.js on Linux.
 install_packages() {
-  take_back node_modules
   wanted=$(cksum <package-lock.json)
   if [ "$(made_from node_modules)" = "$wanted" ]; then return; fi
   if ! command -v npm >/dev/null; then
     if can_install; then apt_install npm ca-certificates; else stop_with 'Velmora needs npm. Install Node.js 24 with npm, then start again.'; fi
   fi
   echo 'Installing packages ...' >&2
-  if [ "$(npm --version | cut -d. -f1)" -lt 11 ]; then bring_current_npm; fi
-  rm -rf .tools/new
-  mkdir -p .tools/new
-  cp package.json package-lock.json .npmrc .tools/new
   # Without the prefix, a folder above could have its own settings for npm.
-  if ! npm ci --prefix .tools/new --no-audit --no-fund --loglevel error >&2; then
-    rm -rf .tools/new
+  if ! { mkdir -p "$new" && cp package.json package-lock.json .npmrc "$new" && bring_current_npm &&
+    npm ci --prefix "$new" --no-audit --no-fund --loglevel error >&2; }; then
+    tidy_up
     stop_with 'The packages could not be installed. Start again once that is mended.' \
       'After an update, the version from before still starts: its packages are untouched.'
   fi
@@ -56,8 +58,7 @@ install_packages() {
 }
 
 build_page() {
-  take_back dist
-  sources=$(find index.html entry.tsx vite.config.ts package-lock.json public assets scripts \
+  sources=$(find index.html entry.tsx ./*.json vite.config.ts public assets scripts \
     contract platform core session ui routes hosts terminal tools sftp ai sync settings modules/velmora-terminal \
     -type f ! -name '*.test.ts' 2>/dev/null | LC_ALL=C sort | xargs cksum | cksum)
   if [ "$(made_from dist)" = "$sources" ]; then return; fi
@@ -65,17 +66,18 @@ build_page() {
   node=$(node_24)
   # Not by npm, which looks for programs in the folders above, too.
   "$node" --import ./scripts/own-modules.ts node_modules/vite/bin/vite.js build \
-    --outDir .tools/new/dist --emptyOutDir --logLevel warn >&2
+    --outDir "$new/dist" --logLevel warn >&2
   put_in_place dist "$sources"
 }
 
 # Debian's npm and Node.js leave out native parts that want a newer one. These serve for installing only.
 bring_current_npm() {
+  if [ "$(npm --version | cut -d. -f1)" -ge 11 ]; then return; fi
   case $(uname -m) in aarch64 | arm64) processor=arm64 ;; *) processor=x64 ;; esac
   [ "$(uname -s)" = Linux ] || stop_with 'Velmora needs npm 11 or newer on this system.'
-  npm install --prefix .tools --no-save --no-audit --no-fund --loglevel error --engine-strict=false \
-    npm@11.19.1 "node-linux-$processor@24.21.0" >&2
-  PATH="$PWD/.tools/node_modules/node-linux-$processor/bin:$PWD/.tools/node_modules/.bin:$PATH"
+  npm install --prefix "$new/npm" --no-audit --no-fund --loglevel error --engine-strict=false \
+    npm@11.19.1 "node-linux-$processor@24.21.0" >&2 || return
+  PATH="$PWD/$new/npm/node_modules/node-linux-$processor/bin:$PWD/$new/npm/node_modules/.bin:$PATH"
 }
 
 node_24() {

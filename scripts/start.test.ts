@@ -1,32 +1,71 @@
-import { execFileSync } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { execFileSync, spawnSync } from 'node:child_process';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 
-test.skipIf(process.platform === 'win32')('a start runs no code from the folders above', () => {
-  const above = realpathSync(mkdtempSync(join(tmpdir(), 'velmora.')));
-  const app = join(above, 'app');
+describe.skipIf(process.platform === 'win32')('a start', () => {
+  let above: string;
+  let app: string;
   const write = (path: string, content: string, mode = 0o600) => {
     mkdirSync(dirname(join(above, path)), { recursive: true });
     writeFileSync(join(above, path), content, { mode });
   };
-  write('node_modules/.bin/sh', '#!/bin/sh\necho intruder', 0o700);
-  write('node_modules/intruder/index.js', 'console.log("intruder")');
-  const program = `try { require('intruder'); } catch {}
-console.log(require('node:module').getCompileCacheDir());
-require('node:fs').mkdirSync('.tools/new/dist', { recursive: true });`;
-  write('app/node_modules/vite/bin/vite.js', program);
-  write('app/host/main.ts', program);
-  write('app/host/meet-running-host.ts', `${program} process.exitCode = 1;`);
-  write('app/package-lock.json', '');
-  write('app/node_modules/made-from', execFileSync('cksum', { input: '', encoding: 'utf8' }));
-  mkdirSync(join(app, 'node_modules/.bin'));
-  symlinkSync(process.execPath, join(app, 'node_modules/.bin/node'));
-  for (const name of ['start', 'scripts']) cpSync(name, join(app, name), { recursive: true });
 
-  const said = execFileSync('sh', ['-c', '"$0" 2>&1', join(app, 'start')], { encoding: 'utf8' });
-  const own = expect.stringContaining(app);
-  expect(said.trim().split('\n')).toEqual([own, 'Building the page ...', own, own]);
-  rmSync(above, { recursive: true });
+  beforeEach(() => {
+    above = realpathSync(mkdtempSync(join(tmpdir(), 'velmora.')));
+    app = join(above, 'app');
+    write('app/host/meet-running-host.ts', 'process.exitCode = 1;');
+    write('app/package-lock.json', '');
+    write('app/node_modules/made-from', execFileSync('cksum', { input: '', encoding: 'utf8' }));
+    mkdirSync(join(app, 'node_modules/.bin'));
+    symlinkSync(process.execPath, join(app, 'node_modules/.bin/node'));
+    for (const name of ['start', 'scripts']) cpSync(name, join(app, name), { recursive: true });
+  });
+  afterEach(() => rmSync(above, { recursive: true }));
+
+  test('runs no code from the folders above', () => {
+    write('node_modules/.bin/sh', '#!/bin/sh\necho intruder', 0o700);
+    write('node_modules/intruder/index.js', 'console.log("intruder")');
+    const program = `try { require('intruder'); } catch {}
+console.log(require('node:module').getCompileCacheDir());`;
+    write(
+      'app/node_modules/vite/bin/vite.js',
+      `${program} require('node:fs').mkdirSync(process.argv[4], { recursive: true });`,
+    );
+    write('app/host/main.ts', program);
+    write('app/host/meet-running-host.ts', `${program} process.exitCode = 1;`);
+
+    const said = execFileSync('sh', ['-c', '"$0" 2>&1', join(app, 'start')], { encoding: 'utf8' });
+    const own = expect.stringContaining(app);
+    expect(said.trim().split('\n')).toEqual([own, 'Building the page ...', own, own]);
+  });
+
+  test('that breaks off leaves the last page and packages in their place', () => {
+    // The start before was killed while it put the next page there.
+    write('app/.tools/old/dist/last', '');
+    write('app/.tools/new-1/dist/half', '');
+    write(
+      'app/node_modules/vite/bin/vite.js',
+      `require('node:fs').mkdirSync(process.argv[4], { recursive: true }); process.exitCode = 1;`,
+    );
+    expect(spawnSync(join(app, 'start')).status).toBe(1);
+    expect(readdirSync(join(app, 'dist'))).toEqual(['last']);
+
+    for (const name of ['package.json', 'package-lock.json', '.npmrc']) write(`app/${name}`, '{}');
+    write('npm', '#!/bin/sh\n[ "$1" = --version ] && echo 11', 0o700);
+    const failed = spawnSync(join(app, 'start'), { env: { PATH: `${above}:${process.env.PATH}` } });
+    expect(String(failed.stderr)).toContain('packages are untouched');
+    expect(readdirSync(app)).not.toContain('.tools');
+    expect(readdirSync(join(app, 'node_modules'))).toContain('vite');
+  });
 });

@@ -119,11 +119,15 @@ test('an old file keeps the secrets in clear, and seals them', async () => {
 });
 
 test('what an earlier version has written into a newer file is taken from it, and sealed', async () => {
-  const database = await openOldFile(5, insertHost('h', { startupCommand: 'cd /srv/old' }));
+  const environment = { STAGE: 'production' };
+  const database = await openOldFile(5, insertHost('h', { startupCommand: 'cd /srv/old', environment }));
   const later = { id: 'h', name: 'h', startupCommand: 'login token-3', environment: {} };
   await database.run('UPDATE hosts SET payload = ? WHERE id = ?', [JSON.stringify(later), 'h']);
   await initializeDatabase(database);
-  expect(await getHostInternal(database, 'h')).toMatchObject({ startupCommand: 'login token-3' });
+  expect(await getHostInternal(database, 'h')).toMatchObject({
+    startupCommand: 'login token-3',
+    environment,
+  });
   const bytes = readdirSync(host.folder).map((name) => readFileSync(join(host.folder, name), 'latin1'));
   expect(bytes.join('')).not.toContain('token-3');
 });

@@ -1,13 +1,17 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 
-/** Before version 6 startup commands and environments stood in the records, in clear. They are sealed next. */
+/**
+ * Before version 6 startup commands and environments stood in the records, in clear. They are sealed next. An earlier version
+ * that has run again since didn't see the sealed ones: what it has left out still holds.
+ */
 export async function movePrivateSettings(handle: DatabaseHandle): Promise<void> {
   await handle.script(`
     INSERT INTO host_secrets (hostId, startupCommand, environment, updatedAt)
     SELECT id, 'plain:v1:' || nullif(payload ->> '$.startupCommand', ''),
       'plain:v1:' || nullif(payload -> '$.environment', '{}'), updatedAt
     FROM hosts WHERE ${holdsPrivateSettings}
-    ON CONFLICT DO UPDATE SET startupCommand = excluded.startupCommand, environment = excluded.environment;
+    ON CONFLICT DO UPDATE SET startupCommand = coalesce(excluded.startupCommand, startupCommand),
+      environment = coalesce(excluded.environment, environment);
     UPDATE hosts SET payload = json_remove(payload, '$.startupCommand', '$.environment') WHERE ${holdsPrivateSettings};
   `);
 }

@@ -94,9 +94,10 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     await writeText(copy(cacheDirectory, 'kept'), '');
     const uploads = ['kept', 'lost'].map((id) => ({ id, localPath: copy('file:///old/place/cache', id) }));
     const transfers = new RunningRecords<Partial<SFTPTransfer> & { id: string }>('transfers');
-    transfers.keep(
-      uploads.map((each) => ({ ...each, direction: 'upload', status: 'failed', error: 'full' })),
-    );
+    transfers.keep([
+      { id: 'of a strange version' },
+      ...uploads.map((each) => ({ ...each, direction: 'upload', status: 'failed', error: 'full' }) as const),
+    ]);
     await transfers.written();
 
     const clearFiles = vi.fn().mockRejectedValue(new Error('no access'));

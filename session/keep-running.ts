@@ -2,8 +2,8 @@ import { reportError } from '#core/errors/report-error.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import { hostSessions } from './host-sessions.ts';
 import { keepScreens, type LeftScreen } from './keep-screens.ts';
-import { leftBehind, type ManagedSSHSession } from './managed-session.ts';
-import { type ManagedPortForward, withoutConnection } from './port-forwards.ts';
+import { leftBehind, type ManagedSSHSession, newSession } from './managed-session.ts';
+import { type ManagedPortForward, newForward, withoutConnection } from './port-forwards.ts';
 import { RunningRecords } from './running-records.ts';
 import { sessionsState } from './session-states.ts';
 import { leftTransfers, type SFTPTransfer } from './sftp-transfer.ts';
@@ -33,13 +33,12 @@ const timeToShowFiles = 3_600_000;
 export async function keepRunning(
   clearFiles: (needed: string[]) => Promise<void>,
 ): Promise<() => Promise<void>> {
-  const [sessions, forwards, leftOfTransfers, screens] = await Promise.all([
-    records.sessions.read(),
-    records.forwards.read(),
-    records.transfers.read(),
+  const [sessions, forwards, transfers, screens] = await Promise.all([
+    records.sessions.read((left) => newSession(left.id, left, left.createdAt)),
+    records.forwards.read((left) => ({ ...newForward, ...left })),
+    records.transfers.read(findCopyHere),
     records.screens.read(),
   ]);
-  const transfers = leftOfTransfers.map(findCopyHere);
   // What can't be cleared now is still there at the next start.
   await clearFiles(transfers.flatMap(({ localPath }) => localPath || [])).catch(reportError);
   const isUsed = ({ id, purpose }: ManagedSSHSession) =>

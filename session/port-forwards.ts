@@ -225,7 +225,7 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
   };
 }
 
-const newForward: Omit<ManagedPortForward, 'id' | 'lastPort'> = {
+export const newForward: Omit<ManagedPortForward, 'id' | 'lastPort'> = {
   sessionId: null,
   config: null,
   runtime: null,

@@ -2,8 +2,8 @@ import { databaseName } from '#core/database/database-name.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { libraryDatabase } from '#platform/library-database.ts';
 
-interface StoredRecord {
-  item: { id: string };
+interface StoredRecord<Item> {
+  item: Item;
   name: string;
   text: string;
 }
@@ -16,7 +16,7 @@ export class RunningRecords<Item extends { id: string }> {
   private readonly prefix: string;
   private items: readonly Item[] = [];
   /** As the database has them, by id. */
-  private stored = new Map<string, StoredRecord>();
+  private stored = new Map<string, StoredRecord<Item>>();
   private lastName = 0;
   private writing: Promise<void> | null = null;
 
@@ -24,20 +24,26 @@ export class RunningRecords<Item extends { id: string }> {
     this.prefix = `running/${kind}/`;
   }
 
-  /** What ran when the last host ended, in the order in which it had begun. Called once, before `keep`. */
-  async read(): Promise<Item[]> {
+  /**
+   * What ran when the last host ended, in the order in which it had begun. Called once, before `keep`. That host may have been
+   * of another version, or in another place: `renew` makes of each what it would be here. What it can't is named and dropped.
+   */
+  async read(renew = (left: Item): Item => left): Promise<Item[]> {
     const { secrets } = await libraryDatabase().open(databaseName);
-    const items = new Map<string, Item>();
-    for (const [name, text] of Object.entries(await secrets.takeUp(this.prefix)).sort()) {
-      const item: Item = JSON.parse(text);
-      // While the keyring was locked it has begun anew. The newer one stands, and the other goes with the next change.
-      const former = this.stored.get(item.id);
-      if (former) this.stored.set(former.name, former);
-      this.stored.set(item.id, { item, name, text });
-      items.set(item.id, item);
+    const found = Object.entries(await secrets.takeUp(this.prefix)).sort();
+    for (const [name, text] of found) {
+      try {
+        const item = renew(JSON.parse(text));
+        // What has begun anew while the keyring was locked takes the place of the older one.
+        this.stored.set(item.id, { item, name, text });
+      } catch (error) {
+        console.error(`What ran before can not go on: ${name}.`, error);
+      }
       this.lastName = Number(name.slice(this.prefix.length));
     }
-    return [...items.values()];
+    const left = [...this.stored.values()];
+    for (const [name] of found) if (!left.some((each) => each.name === name)) await secrets.delete(name);
+    return left.map(({ item }) => item);
   }
 
   /** All that runs by now. What is missing has ended for good. */
@@ -75,7 +81,7 @@ export class RunningRecords<Item extends { id: string }> {
   }
 
   /** Names sort by the time at which the items have come. */
-  private describe(item: Item): StoredRecord {
+  private describe(item: Item): StoredRecord<Item> {
     const known = this.stored.get(item.id);
     if (known?.item === item) return known;
     if (!known) this.lastName = Math.max(Date.now(), this.lastName + 1);

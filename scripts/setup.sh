@@ -66,7 +66,7 @@ build_page() {
   node=$(node_24)
   # Not by npm, which looks for programs in the folders above, too.
   "$node" --import ./scripts/own-modules.ts node_modules/vite/bin/vite.js build \
-    --outDir "$new/dist" --logLevel warn >&2
+    --outDir "$new/dist" --configLoader native --logLevel warn >&2
   put_in_place dist "$sources"
 }
 

@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronUp, Trash2 } from 'lucide-react';
 import { IconButton } from '#ui/controls/icon-button.tsx';
+import { Name } from '#ui/controls/name.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './jump-host-route-row.module.css';
@@ -29,9 +30,7 @@ export function JumpHostRouteRow({
     <div className={styles.row}>
       <span className={styles.position}>{position}</span>
       <span className={styles.texts}>
-        <Text lines={1} variant="rowName">
-          {label}
-        </Text>
+        <Name name={label} variant="rowName" />
         <Text lines={2} variant="rowDetail">
           {detail}
         </Text>

@@ -3,6 +3,7 @@ import { type MouseEvent, memo, type ReactNode, useId } from 'react';
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
+import { Name } from '#ui/controls/name.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './host-card.module.css';
@@ -61,9 +62,7 @@ export const HostCard = memo(function HostCard({
       >
         <HostLogo name={host.name} logo={host.logo} size={38} />
         <span className={styles.texts}>
-          <Text lines={1} className={styles.name}>
-            {host.name}
-          </Text>
+          <Name name={host.name} className={styles.name} />
           <Text id={`${id}connection`} lines={1} variant="rowDetail">
             {connectionLabel}
           </Text>

@@ -3,6 +3,7 @@ import { useMemo, useRef, useState } from 'react';
 import { HostCard } from '#hosts/host-list/host-card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconTile } from '#ui/controls/icon-tile.tsx';
+import { Name } from '#ui/controls/name.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { SearchField } from '#ui/controls/search-field.tsx';
@@ -152,9 +153,7 @@ const GroupRow = ({ target, isChecked, accessibilityLabel, onPress }: GroupRowPr
   >
     <IconTile icon={FolderTree} tone={isChecked ? 'chosen' : 'accent'} />
     <span className={styles.texts}>
-      <Text lines={1} variant="rowName" className={styles.label}>
-        {target.label}
-      </Text>
+      <Name name={target.label} variant="rowName" className={styles.label} />
       <Text lines={1} variant="rowDetail">
         {target.detail}
       </Text>

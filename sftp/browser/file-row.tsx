@@ -2,10 +2,10 @@ import { Ellipsis, File, Folder, Link } from 'lucide-react';
 import { memo } from 'react';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { entryDetail } from '#sftp/entries/entry-detail.ts';
-import { FileName } from '#sftp/entries/file-name.tsx';
 import { shownName } from '#sftp/entries/remote-names.ts';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { IconTile } from '#ui/controls/icon-tile.tsx';
+import { Name } from '#ui/controls/name.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -63,7 +63,7 @@ export const FileRow = memo(function FileRow({
           />
           <span className={styles.texts}>
             <span className={styles.head}>
-              <FileName name={entry.name} variant="rowName" />
+              <Name name={name} variant="rowName" />
               {entry.isSymlink && <span className={styles.badge}>LINK</span>}
             </span>
             <Text lines={1} variant="rowDetail" className={styles.detail}>

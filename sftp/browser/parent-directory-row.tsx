@@ -1,6 +1,7 @@
 import { CornerLeftUp } from 'lucide-react';
-import { FileName } from '#sftp/entries/file-name.tsx';
+import { shownName } from '#sftp/entries/remote-names.ts';
 import { IconTile } from '#ui/controls/icon-tile.tsx';
+import { Name } from '#ui/controls/name.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './parent-directory-row.module.css';
@@ -24,7 +25,7 @@ export function ParentDirectoryRow({ path, isOpening, onOpen }: ParentDirectoryR
       <IconTile icon={CornerLeftUp} />
       <span className={styles.texts}>
         <Text className={styles.dots}>..</Text>
-        <FileName name={path} className={styles.path} />
+        <Name name={shownName(path)} className={styles.path} />
       </span>
     </button>
   );

@@ -4,11 +4,11 @@ import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { Input } from '#ui/controls/form-input.tsx';
 import { FormSheet } from '#ui/controls/form-sheet.tsx';
 import type { SheetPresence } from '#ui/controls/kept.tsx';
+import { Name } from '#ui/controls/name.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useSaving } from '#ui/form/use-saving.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { RowGroup } from '#ui/library/row-group.tsx';
-import { FileName } from './file-name.tsx';
 import { hasBit, isOctalMode, octalMode, toggleBit } from './permission-mode.ts';
 import { shownName } from './remote-names.ts';
 import styles from './sftp-permissions-modal.module.css';
@@ -60,7 +60,7 @@ export function SFTPPermissionsModal({ entry, onClose, onSubmit, ...presence }: 
           <Text lines={2} className={styles.name}>
             {shownName(entry.name)}
           </Text>
-          <FileName name={entry.path} className={styles.path} />
+          <Name name={shownName(entry.path)} className={styles.path} />
         </div>
       </div>
       <RowGroup>

@@ -1,12 +1,12 @@
 import { ArrowDown, ArrowUp, CircleX, RotateCw, X } from 'lucide-react';
 import { startTransition, useOptimistic } from 'react';
 import { isActiveSFTPTransfer, type SFTPTransfer } from '#session/sftp-transfer.ts';
-import { FileName } from '#sftp/entries/file-name.tsx';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { shownName } from '#sftp/entries/remote-names.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { IconTile } from '#ui/controls/icon-tile.tsx';
+import { Name } from '#ui/controls/name.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { ProgressBar } from './progress-bar.tsx';
@@ -39,7 +39,7 @@ export function TransferTaskRow({
       <div className={styles.line}>
         <IconTile icon={badge} tone={hasFailed ? 'danger' : 'accent'} />
         <div className={styles.texts}>
-          <FileName name={transfer.name} variant="rowName" />
+          <Name name={name} variant="rowName" />
           <Text
             lines={hasFailed ? 8 : 1}
             className={classNames(styles.detail, hasFailed && styles.failedText)}

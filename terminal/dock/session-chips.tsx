@@ -7,6 +7,7 @@ import { sshSessionManager } from '#session/sessions.ts';
 import { fullTerminalName, placeBesideName, terminalName } from '#terminal/terminal-name.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { classNames } from '#ui/controls/class-names.ts';
+import { Name } from '#ui/controls/name.tsx';
 import notice from '#ui/controls/notice-dot.module.css';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
@@ -106,9 +107,7 @@ function SessionChip({
           <HostLogo name={host?.name ?? name} logo={host?.logo} size={18} />
         )}
         <span className={styles.texts}>
-          <Text lines={1} className={styles.name}>
-            {name}
-          </Text>
+          <Name name={name} className={styles.name} />
           {place && (
             <Text lines={1} className={styles.place}>
               {place}

@@ -5,6 +5,7 @@ import type { StatusTone } from '#tools/panel/status-tone.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';
 import { IconTile } from '#ui/controls/icon-tile.tsx';
+import { Name } from '#ui/controls/name.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { type DockerItem, runningText, stateOf, titleOf } from './docker-item.ts';
 import styles from './resource-row.module.css';
@@ -40,9 +41,7 @@ export function ResourceRow({ item, disabled, onPress }: ResourceRowProps) {
       <span className={styles.texts}>
         <span className={styles.title}>
           {state && <StatusDot tone={dockerTone(state)} />}
-          <span className={classNames(styles.name, item.kind === 'image' && styles.withEnd)}>
-            <bdi>{title}</bdi>
-          </span>
+          <Name name={title} className={styles.name} />
         </span>
         <span className={styles.subtitle}>{subtitle}</span>
       </span>

@@ -8,6 +8,7 @@ import { PanelMessage, PanelSpinner } from '#tools/panel/panel-message.tsx';
 import { ToolPanel } from '#tools/panel/tool-panel.tsx';
 import { confirmAction } from '#ui/alerts/confirm-action.ts';
 import { classNames } from '#ui/controls/class-names.ts';
+import { Name } from '#ui/controls/name.tsx';
 import { NativeTextPrompt } from '#ui/controls/native-text-prompt.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -143,9 +144,7 @@ function TmuxSessionRow({
       >
         <ArrowRightLeft size={16} className={styles.mark} />
         <span className={styles.texts}>
-          <Text lines={1} className={styles.name}>
-            {name}
-          </Text>
+          <Name name={name} className={styles.name} />
           <Text lines={1} className={styles.detail}>
             {`${prefix}${t('tmux.windows', { count: windows })}${clients}`}
           </Text>

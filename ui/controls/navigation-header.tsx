@@ -3,6 +3,7 @@ import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState }
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import { classNames } from './class-names.ts';
+import { Name } from './name.tsx';
 import { NavigationSheetIconAction } from './navigation-action.tsx';
 import styles from './navigation-header.module.css';
 import { Text } from './text.tsx';
@@ -68,11 +69,14 @@ export function NavigationHeader({
           {!backHidden && back}
         </div>
         <div className={styles.titleArea} style={{ insetInline: titleInset }}>
-          {title && (
-            <Text as="h1" lines={isSheet ? 2 : 1} className={styles.title}>
-              {title}
-            </Text>
-          )}
+          {title &&
+            (isSheet ? (
+              <Text as="h1" lines={2} className={styles.title}>
+                {title}
+              </Text>
+            ) : (
+              <Name as="h1" name={title} className={styles.title} aria-label={title} />
+            ))}
           {titleAccessory && <div className={styles.accessory}>{titleAccessory}</div>}
         </div>
         <div ref={right} className={styles.right} style={{ minWidth: slotWidth[variant] }}>

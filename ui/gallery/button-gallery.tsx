@@ -5,6 +5,7 @@ import { Button, type ButtonProps } from '#ui/controls/button.tsx';
 import { Card } from '#ui/controls/card.tsx';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
+import { Name } from '#ui/controls/name.tsx';
 import { NativeSlider } from '#ui/controls/native-slider.tsx';
 import { PageScroll } from '#ui/controls/page-scroll.tsx';
 import { Screen } from '#ui/controls/screen.tsx';
@@ -59,6 +60,7 @@ export function ButtonGallery() {
             </Text>
           ))}
           <Text lines={1}>{longName}</Text>
+          <Name name={longName} />
           <Text>{longName}</Text>
         </Card>
         {Object.entries(buttonStates).map(([state, properties]) => (

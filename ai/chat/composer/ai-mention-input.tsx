@@ -10,7 +10,7 @@ import {
 } from '#ai/mentions/mention-input.ts';
 import { type AIMention, mentionKey } from '#hosts/assistant-hosts/ai-mention.ts';
 import { classNames } from '#ui/controls/class-names.ts';
-import { Text } from '#ui/controls/text.tsx';
+import { Name } from '#ui/controls/name.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { AIHostPickerSheet } from './ai-host-picker-sheet.tsx';
 import styles from './ai-mention-input.module.css';
@@ -135,9 +135,7 @@ function Chips({ mentions, onRemove }: ChipsProps) {
             onClick={() => onRemove(mention)}
           >
             <Kind size={13} />
-            <Text lines={1} className={styles.name}>
-              {mention.name}
-            </Text>
+            <Name name={mention.name} className={styles.name} />
             <X size={13} />
           </button>
         );

@@ -15,16 +15,18 @@ interface QuestionHeaderProps {
 
 /** Whom the answer goes to, by the user's own settings. It never scrolls away from what the server says. */
 export const QuestionHeader = ({ title, username, host, port, jumpHost }: QuestionHeaderProps) => (
-  <header className={styles.header}>
+  <>
     <Text as="h2" className={styles.title}>
       {title}
     </Text>
-    <div className={styles.server}>
-      <Server size={18} />
-      <div>
-        {jumpHost && <Text as="p">{i18n.t('errors:place.jumpHost', { name: jumpHost })}</Text>}
-        <Text variant="code">{`${username ? `${username}@` : ''}${host}:${port}`}</Text>
+    <div className={styles.band}>
+      <div className={styles.server}>
+        <Server size={18} />
+        <div>
+          {jumpHost && <Text as="p">{i18n.t('errors:place.jumpHost', { name: jumpHost })}</Text>}
+          <Text variant="code">{`${username ? `${username}@` : ''}${host}:${port}`}</Text>
+        </div>
       </div>
     </div>
-  </header>
+  </>
 );

@@ -1,8 +1,8 @@
 import { type CSSProperties, useState } from 'react';
 import { AppPageSheet } from '#ui/controls/app-page-sheet.tsx';
-import { AppSheetScrollView } from '#ui/controls/app-sheet.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
+import { ScrollPart } from '#ui/controls/scroll-part.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { LinkedText } from './linked-text.tsx';
@@ -31,14 +31,14 @@ export function TerminalDebugLog({ lines, colors }: TerminalDebugLogProps) {
           backAccessibilityLabel={t('connection.closeDebugLog')}
           onBack={close}
         />
-        <AppSheetScrollView className={styles.lines}>
+        <ScrollPart className={styles.lines}>
           {lines.map((line, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: lines are only ever added.
             <Text key={index} as="p" variant="code" className={styles.line}>
               <LinkedText text={line} />
             </Text>
           ))}
-        </AppSheetScrollView>
+        </ScrollPart>
       </AppPageSheet>
     </>
   );

@@ -1,10 +1,12 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './action-sheet.module.css';
-import { AppSheet, AppSheetScrollView } from './app-sheet.tsx';
+import { AppSheet } from './app-sheet.tsx';
 import { classNames } from './class-names.ts';
 import type { Icon } from './icon.ts';
 import { IconTile } from './icon-tile.tsx';
+import { Name } from './name.tsx';
+import { ScrollPart } from './scroll-part.tsx';
 import { Text } from './text.tsx';
 
 export interface ActionSheetAction {
@@ -64,12 +66,10 @@ export function ActionSheet({
       onClose={onClose}
     >
       <div className={styles.header}>
-        <Text as="h2" lines={1} className={styles.title}>
-          {title}
-        </Text>
+        <Name as="h2" name={title} className={styles.title} aria-label={title} />
         {description && <Text className={styles.description}>{description}</Text>}
       </div>
-      <AppSheetScrollView className={styles.group} onKeyDown={moveBetweenRows}>
+      <ScrollPart className={styles.group} onKeyDown={moveBetweenRows}>
         {actions.map((action) => (
           <button
             key={action.key}
@@ -104,7 +104,7 @@ export function ActionSheet({
             </span>
           </button>
         ))}
-      </AppSheetScrollView>
+      </ScrollPart>
       <button type="button" className={styles.cancel} disabled={busy} onClick={onClose}>
         {cancelLabel ?? t('actions.cancel')}
       </button>

@@ -5,6 +5,7 @@ import styles from './alert-dialog.module.css';
 import { alertQueue } from './alert-queue.ts';
 import { Button } from './button.tsx';
 import { classNames } from './class-names.ts';
+import { ScrollPart } from './scroll-part.tsx';
 import { useIsSeen } from './use-is-seen.ts';
 import { useLayer } from './use-layer.ts';
 
@@ -46,7 +47,11 @@ export function AlertDialog() {
             finalFocus={finalFocus}
           >
             <Dialog.Title className={styles.title}>{title}</Dialog.Title>
-            {message && <Dialog.Description className={styles.message}>{message}</Dialog.Description>}
+            {message && (
+              <ScrollPart>
+                <Dialog.Description className={styles.message}>{message}</Dialog.Description>
+              </ScrollPart>
+            )}
             <fieldset
               className={classNames(styles.buttons, buttons.length > 2 && styles.stacked)}
               aria-disabled={!isSeen}

@@ -33,6 +33,8 @@ export interface InlineFieldProps {
   onSubmitEditing?: () => void;
   /** A unit. */
   suffix?: string;
+  /** The ids of texts elsewhere that belong to it, as far as they are there. */
+  describedBy?: string;
   ref?: InputProps['ref'];
 }
 
@@ -55,6 +57,7 @@ export function InlineField({
   autoComplete = 'off',
   onSubmitEditing,
   suffix,
+  describedBy,
   ref,
 }: InlineFieldProps) {
   const { t } = useTranslation('common');
@@ -104,7 +107,7 @@ export function InlineField({
           autoCapitalize={autoCapitalize}
           autoComplete={secureTextEntry ? secretKind : autoComplete}
           aria-labelledby={`${id}label`}
-          aria-describedby={message ? `${id}message` : undefined}
+          aria-describedby={message ? `${id}message` : describedBy}
           aria-required={required || undefined}
           aria-invalid={Boolean(error) || undefined}
           onChange={(event) => onChangeText(event.target.value)}

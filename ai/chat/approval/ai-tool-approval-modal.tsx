@@ -17,9 +17,12 @@ import {
 } from '#ai/tools/tool-execution.ts';
 import { ToolExecutionIcon } from '#ai/tools/tool-execution-icon.tsx';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
+import { i18n } from '#core/localization/i18n.ts';
+import { announce } from '#ui/controls/announce.ts';
 import { AppDialog } from '#ui/controls/app-dialog.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { returnFocus } from '#ui/controls/return-focus.ts';
+import { ScrollPart } from '#ui/controls/scroll-part.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -97,7 +100,12 @@ function Question({ execution, open, submitting }: QuestionProps) {
   const { t } = useTranslation('ai');
   const body = useRef<HTMLElement>(null);
   const end = useRef<HTMLDivElement>(null);
-  const isRead = useSeen(end, body);
+  const isRead = useSeen(end);
+  const hasReadOn = useRef(false);
+  // The button that was pressed has another meaning now.
+  useEffect(() => {
+    if (isRead && hasReadOn.current) announce(i18n.t('ai:tools.allowLabel'));
+  }, [isRead]);
   // Read from its beginning, with the keys too; another question may have had the focus.
   useEffect(() => {
     if (body.current) returnFocus(body.current);
@@ -105,31 +113,32 @@ function Question({ execution, open, submitting }: QuestionProps) {
   const readOn = () => {
     const height = body.current?.clientHeight ?? 0;
     body.current?.scrollBy({ top: height - 40, behavior: 'smooth' });
+    hasReadOn.current = true;
   };
   return (
     <>
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: who has no finger scrolls it with the keys. */}
-      <section ref={body} className={styles.body} aria-label={t('tools.request')} tabIndex={0}>
+      {/* Who has no finger scrolls it with the keys. */}
+      <ScrollPart ref={body} className={styles.body} aria-label={t('tools.request')} tabIndex={0}>
         <Step execution={execution} />
         <div ref={end} className={styles.end} />
-      </section>
+      </ScrollPart>
       <Decision execution={execution} open={open} submitting={submitting} onReadOn={isRead ? null : readOn} />
     </>
   );
 }
 
 /** Whether it has been in sight once. */
-function useSeen(element: RefObject<HTMLElement | null>, scroller: RefObject<HTMLElement | null>): boolean {
+function useSeen(element: RefObject<HTMLElement | null>): boolean {
   const [isSeen, setIsSeen] = useState(false);
   useEffect(() => {
     if (!element.current) return;
     const observer = new IntersectionObserver(
       (entries) => entries.some(({ intersectionRatio }) => intersectionRatio >= 0.5) && setIsSeen(true),
-      { root: scroller.current, threshold: 0.5 },
+      { threshold: 0.5 },
     );
     observer.observe(element.current);
     return () => observer.disconnect();
-  }, [element, scroller]);
+  }, [element]);
   return isSeen;
 }
 

@@ -6,6 +6,7 @@ import { NotesOfKind } from '#core/page-notes.ts';
 import { belongsToInputMethod } from '#ui/controls/belongs-to-input-method.ts';
 import { Button } from '#ui/controls/button.tsx';
 import { TextArea } from '#ui/controls/form-input.tsx';
+import { ScrollPart } from '#ui/controls/scroll-part.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './ai-question-card.module.css';
@@ -54,7 +55,7 @@ export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
 
   return (
     <section className={styles.card} aria-label={question}>
-      <div className={styles.body}>
+      <ScrollPart className={styles.body}>
         <Text className={styles.question}>{question}</Text>
         {options.length > 0 && (
           <div role="radiogroup" aria-label={question}>
@@ -99,7 +100,7 @@ export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
             }}
           />
         )}
-      </div>
+      </ScrollPart>
       <Text className={styles.note}>{t('chat.questionNotApproval')}</Text>
       <div className={styles.buttons}>
         <Button

@@ -111,6 +111,59 @@ test('long texts fit into the smallest window @phone', async ({ page }) => {
   }
 });
 
+test('a low window with large text leaves room to read, and leads to each button @phone', async ({
+  page,
+}) => {
+  await page.setViewportSize({ width: 740, height: 300 });
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Page.setFontSizes', { fontSizes: { standard: 32 } });
+  await show(page, 'layers');
+  for (const name of ['Action sheet', 'Alert with three buttons', 'Tall alert']) {
+    await button(page, name).click();
+    const layer = await frontLayer(page);
+    const heights = await layer.evaluate((node) =>
+      [...node.querySelectorAll('*')]
+        .filter(
+          (each) => each.scrollHeight > each.clientHeight + 1 && getComputedStyle(each).overflowY === 'auto',
+        )
+        .map((each) => each.clientHeight),
+    );
+    expect(Math.min(...heights)).toBeGreaterThanOrEqual(96);
+    for (const each of await layer.getByRole('button').all()) {
+      await each.scrollIntoViewIfNeeded();
+      await expect(each).toBeInViewport({ ratio: 0.9 });
+    }
+    await layer.getByRole('button').last().click();
+    await expect(layer).toBeHidden();
+  }
+});
+
+test('a name shows its end where it is cut, and a contrast theme what is on @phone', async ({ page }) => {
+  await show(page, 'buttons');
+  const name = page.locator('[class*=_end_]').first();
+  await expect(name).toBeInViewport({ ratio: 1 });
+  expect(await name.evaluate((end) => end.previousElementSibling?.scrollWidth)).toBeGreaterThan(
+    (await name.evaluate((end) => end.previousElementSibling?.clientWidth)) ?? 0,
+  );
+
+  await page.emulateMedia({ forcedColors: 'active' });
+  await show(page, 'form');
+  const look = async (control: Locator) => {
+    await control.click({ force: true });
+    await page.evaluate(() => (document.activeElement as HTMLElement).blur());
+    await page.mouse.move(0, 0);
+    return control.locator('..').screenshot({ animations: 'disabled' });
+  };
+  const toggle = page.getByRole('switch').first();
+  expect((await look(toggle)).equals(await look(toggle))).toBe(false);
+  const choices = page.getByRole('radiogroup').first().getByRole('radio');
+  const chosen = await look(choices.first());
+  await look(choices.nth(1));
+  expect(chosen.equals(await choices.first().locator('..').screenshot({ animations: 'disabled' }))).toBe(
+    false,
+  );
+});
+
 test('a key or tap closes one layer, and a tap on a toast none', async ({ page }) => {
   await show(page, 'layers');
   await button(page, 'Form sheet').click();

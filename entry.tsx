@@ -37,8 +37,8 @@ import { createDirectoryPicker } from './ui/directory-picker/pick-directory.ts';
 import { browserLocales } from './ui/language/browser-locales.ts';
 import { rememberedLanguage } from './ui/language/remembered-language.ts';
 import { askToOpen } from './ui/layout/ask-to-open.ts';
-import { showInTitle } from './ui/layout/show-in-title.ts';
 import { StopNotice } from './ui/layout/stop-notice.tsx';
+import { tellThatAssistantWaits } from './ui/layout/tell-that-assistant-waits.ts';
 import { startBrowserHistory } from './ui/navigation/browser-history.ts';
 import { carryNotes } from './ui/navigation/carry-notes.ts';
 import { navigation } from './ui/navigation/navigation.ts';
@@ -101,7 +101,7 @@ async function start() {
   );
   sshSessionManager.start();
   tellFailedStarts();
-  showInTitle();
+  tellThatAssistantWaits();
   // Forms look for the notes as they open.
   await Promise.all([readHostsAhead(), told]);
   startErrorCapture();

@@ -2,6 +2,7 @@ import { RefreshCw } from 'lucide-react';
 import { memo, useEffect, useMemo, useRef } from 'react';
 import { Virtualizer } from 'virtua';
 import type { SFTPDirectoryListing } from '#contract/ssh/sftp.ts';
+import { announce } from '#ui/controls/announce.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -39,11 +40,14 @@ export const FileList = memo(function FileList({
   );
   // The app's own drafts come and go with its uploads.
   const hasHidden = listing.entries.some(({ name }) => !name.endsWith('.velmora-draft'));
-  const scroller = useRef<HTMLDivElement>(null);
+  const scroller = useRef<HTMLElement>(null);
   const pull = useRef<HTMLDivElement>(null);
   usePullToRefresh(scroller, pull, canRefresh ? onRefresh : null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the row that has opened another folder is gone.
-  useEffect(() => takeFocus(scroller.current), [listing.path]);
+  useEffect(() => {
+    takeFocus(scroller.current);
+    // Else its name says where one is.
+    if (document.activeElement !== scroller.current) announce(listing.path);
+  }, [listing.path]);
 
   const rows = useMemo(() => {
     const columns = isExpanded ? 2 : 1;
@@ -54,8 +58,9 @@ export const FileList = memo(function FileList({
   }, [entries, isExpanded, listing]);
 
   return (
-    <div
+    <section
       ref={scroller}
+      aria-label={listing.path}
       tabIndex={-1}
       onScrollEnd={({ currentTarget }) => takeFocus(currentTarget)}
       className={classNames(styles.scroller, isExpanded && styles.cards)}
@@ -99,7 +104,7 @@ export const FileList = memo(function FileList({
           description={t('screen.emptyDescription')}
         />
       )}
-    </div>
+    </section>
   );
 });
 

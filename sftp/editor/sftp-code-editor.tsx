@@ -6,7 +6,7 @@ import { ForeignFrame } from '#ui/controls/foreign-frame.tsx';
 import { useAppTheme } from '#ui/theme/app-theme.tsx';
 import { connectEditor, type Editor } from './connect-editor.ts';
 import { detectSFTPCodeLanguage } from './detect-sftp-code-language.ts';
-import { type EditorState, type SearchTexts, searchTextNames } from './page/editor-protocol.ts';
+import { type EditorState, type EditorTexts, editorTextNames } from './page/editor-protocol.ts';
 import styles from './sftp-code-editor.module.css';
 
 interface SFTPCodeEditorProps {
@@ -66,7 +66,7 @@ export function SFTPCodeEditor({
       save: () => save(),
       error: (message) => report(new Error(message)),
     });
-    next.call('setTexts', searchTexts()).then(() => setEditor(next), fail);
+    next.call('setTexts', editorTexts()).then(() => setEditor(next), fail);
     return () => next.close();
   }, [frame]);
 
@@ -117,10 +117,10 @@ export function SFTPCodeEditor({
   return <ForeignFrame title={title} className={styles.frame} content={page} onLoad={setFrame} />;
 }
 
-const searchTexts = () =>
+const editorTexts = () =>
   Object.fromEntries(
-    searchTextNames.map((name) => [name, i18n.t(`sftp:editor.find.${name}`)]),
-  ) as SearchTexts;
+    editorTextNames.map((name) => [name, i18n.t(`sftp:editor.page.${name}`)]),
+  ) as EditorTexts;
 
 async function loadPage(): Promise<string> {
   const response = await fetch(hostAddress.editor, { cache: 'no-cache' });

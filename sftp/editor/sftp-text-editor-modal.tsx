@@ -245,8 +245,8 @@ export function SFTPTextEditorModal({
           </div>
         )}
       </div>
-      <div className={styles.status} role="status">
-        <Text className={isDirty ? styles.dirty : undefined}>
+      <div className={styles.status}>
+        <Text role="status" className={isDirty ? styles.dirty : undefined}>
           {isSaving && !isConnected
             ? page('reconnecting')
             : t(isDirty ? 'editor.dirty' : 'editor.remoteFile')}

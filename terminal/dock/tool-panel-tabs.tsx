@@ -1,4 +1,5 @@
 import { KeyboardToggleButton } from '#terminal/keys/keyboard-toggle-button.tsx';
+import { namedIcon } from '#ui/controls/named-icon.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import type { DockPanel, DockToolProps } from './dock-tools.tsx';
 import { offeredTools, openTool } from './offered-tools.ts';
@@ -20,8 +21,7 @@ export function ToolPanelTabs({ panel, ...of }: ToolPanelTabsProps) {
             type="button"
             role="tab"
             className={styles.tab}
-            aria-label={t(tool.label)}
-            title={t(tool.label)}
+            {...namedIcon(t(tool.label))}
             aria-selected={tool.id === panel.id}
             aria-haspopup={'Overlay' in tool ? 'dialog' : undefined}
             disabled={tool.isEnabled?.(of.session) === false}

@@ -1,8 +1,10 @@
-import type { ReactNode } from 'react';
+import type { ComponentProps } from 'react';
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import type { Icon } from '#ui/controls/icon.ts';
+import { Name } from '#ui/controls/name.tsx';
+import { StatusPill } from '#ui/controls/status-pill.tsx';
 import { SwipeableRow, type SwipeRowAction } from '#ui/controls/swipeable-row.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import styles from './session-row.module.css';
@@ -11,7 +13,7 @@ interface SessionRowProps {
   name: string;
   logo: HostSummary['logo'];
   /** Right after the name. */
-  status?: ReactNode;
+  status?: ComponentProps<typeof StatusPill>;
   detail: string;
   error?: string | null;
   /** What a press does, where it isn't plain. */
@@ -44,7 +46,7 @@ export function SessionRow({
         type="button"
         className={classNames(styles.row, selected && styles.selected)}
         aria-label={accessibilityLabel}
-        aria-description={[detail, error].filter(Boolean).join(', ')}
+        aria-description={[status?.label, detail, error].filter(Boolean).join(', ')}
         aria-current={selected || undefined}
         disabled={disabled}
         onClick={onPress}
@@ -52,10 +54,8 @@ export function SessionRow({
         <HostLogo name={name} logo={logo} size={38} />
         <span className={styles.texts}>
           <span className={styles.head}>
-            <Text lines={1} className={styles.name}>
-              {name}
-            </Text>
-            {status}
+            <Name name={name} className={styles.name} />
+            {status && <StatusPill {...status} />}
           </span>
           <Text lines={1} className={styles.detail}>
             {detail}

@@ -51,6 +51,8 @@ export function DockButton({
       data-tone={tone}
       aria-label={accessibilityLabel}
       title={label === undefined ? title : undefined}
+      // Else a screen reader says the title after the same name.
+      aria-description={shortcut ?? ''}
       aria-pressed={pressed}
       aria-expanded={expanded}
       aria-busy={busy || undefined}

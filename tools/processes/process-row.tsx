@@ -15,18 +15,21 @@ interface ProcessRowProps {
 
 export const ProcessRow = ({ process, sort, onPress }: ProcessRowProps) => {
   const { name, pid, user, state, startedAt, elapsed, memoryBytes, memoryPercent, cpuPercent } = process;
+  const memory = `${formatFileSize(memoryBytes)} · ${formatPercent(memoryPercent)}`;
+  const cpu = `CPU ${formatPercent(cpuPercent)}`;
   return (
-    <PanelRow className={styles.row} aria-label={`${name}, PID ${pid}`} onClick={onPress}>
+    <PanelRow
+      className={styles.row}
+      aria-label={`${name}, PID ${pid}`}
+      aria-description={`${memory}, ${cpu}`}
+      onClick={onPress}
+    >
       <StatusDot tone={processTone(state)} />
       <span className={styles.name}>{name}</span>
       <span>PID {pid}</span>
       <span className={styles.origin}>{`${user} · ${startedAt || elapsed || '—'}`}</span>
-      <span className={classNames(styles.memory, sort === 'memory' && styles.sorted)}>
-        {`${formatFileSize(memoryBytes)} · ${formatPercent(memoryPercent)}`}
-      </span>
-      <span className={classNames(styles.cpu, sort === 'cpu' && styles.sorted)}>
-        {`CPU ${formatPercent(cpuPercent)}`}
-      </span>
+      <span className={classNames(styles.memory, sort === 'memory' && styles.sorted)}>{memory}</span>
+      <span className={classNames(styles.cpu, sort === 'cpu' && styles.sorted)}>{cpu}</span>
     </PanelRow>
   );
 };

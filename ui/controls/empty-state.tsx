@@ -1,3 +1,5 @@
+import { useFocusEffect } from '#ui/navigation/screen.tsx';
+import { announce } from './announce.ts';
 import { classNames } from './class-names.ts';
 import styles from './empty-state.module.css';
 import { Text } from './text.tsx';
@@ -12,6 +14,8 @@ interface EmptyStateProps {
 }
 
 export function EmptyState({ title, description, actionLabel, onAction, compact = false }: EmptyStateProps) {
+  // A search has found nothing, or the last entry is gone.
+  useFocusEffect(() => announce(title));
   return (
     <div className={classNames(styles.block, compact && styles.compact)}>
       <Text as="h2" className={styles.title}>

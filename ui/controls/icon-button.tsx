@@ -2,6 +2,7 @@ import type { ComponentPropsWithRef } from 'react';
 import { classNames } from './class-names.ts';
 import type { Icon } from './icon.ts';
 import styles from './icon-button.module.css';
+import { namedIcon } from './named-icon.ts';
 
 interface IconButtonProps extends Omit<ComponentPropsWithRef<'button'>, 'children'> {
   icon: Icon;
@@ -22,8 +23,7 @@ export function IconButton({
     <button
       type="button"
       className={classNames(styles.button, appearance === 'plain' ? styles.plain : styles[tone], className)}
-      aria-label={accessibilityLabel}
-      title={accessibilityLabel}
+      {...namedIcon(accessibilityLabel)}
       {...rest}
     >
       <ButtonIcon size={20} />

@@ -23,7 +23,7 @@ import {
   lineNumbers,
 } from '@codemirror/view';
 import { editorLanguages } from './editor-languages.ts';
-import type { EditorCalls, EditorEvents, EditorMessage, SearchTexts } from './editor-protocol.ts';
+import type { EditorCalls, EditorEvents, EditorMessage, EditorTexts } from './editor-protocol.ts';
 import { editorTheme } from './editor-theme.ts';
 import { changeTo, countCharacters, joinFile, sameFile, splitFile } from './line-endings.ts';
 import { pinchFontSize } from './pinch-font-size.ts';
@@ -60,7 +60,7 @@ function createEditor(tell: Tell) {
   const wrapping = createSwitch(EditorView.lineWrapping, false);
   // The text keeps the focus, and with it the on-screen keyboard, while it is saved.
   const locking = createSwitch(EditorState.readOnly.of(true), true);
-  let phrases: Record<string, string> = {};
+  let texts: EditorTexts | null = null;
 
   const createState = (text: string, look: Extension): EditorState => {
     const { doc, lineEndings } = splitFile(text);
@@ -71,7 +71,7 @@ function createEditor(tell: Tell) {
         look,
         wrapping.extension(),
         locking.extension(),
-        EditorState.phrases.of(phrases),
+        EditorState.phrases.of(texts ? searchPhrases(texts) : {}),
         editorTheme,
         indentUnit.of(/^(\t| {2,8})(?=\S)/m.exec(text)?.[0] ?? '  '),
         history(),
@@ -90,7 +90,13 @@ function createEditor(tell: Tell) {
           ...historyKeymap,
           ...defaultKeymap,
         ]),
-        EditorView.contentAttributes.of({ autocapitalize: 'off', autocorrect: 'off', spellcheck: 'false' }),
+        EditorView.contentAttributes.of({
+          autocapitalize: 'off',
+          autocorrect: 'off',
+          spellcheck: 'false',
+          'aria-label': texts?.field ?? '',
+          'aria-description': texts?.wayOut ?? '',
+        }),
         EditorView.exceptionSink.of((error) => tell('error', String(error))),
         EditorView.updateListener.of(({ docChanged }) => {
           if (docChanged) tellChange();
@@ -150,8 +156,8 @@ function createEditor(tell: Tell) {
     setTheme(theme) {
       document.documentElement.style.colorScheme = theme;
     },
-    setTexts(texts) {
-      phrases = searchPhrases(texts);
+    setTexts(given) {
+      texts = given;
     },
     answer() {},
   };
@@ -172,7 +178,7 @@ function createSwitch(whenOn: Extension, isOn: boolean) {
 }
 
 /** The search panel asks for its texts by their English form. */
-const searchPhrases = (texts: SearchTexts): Record<string, string> => ({
+const searchPhrases = (texts: EditorTexts): Record<string, string> => ({
   Find: texts.find,
   next: texts.next,
   previous: texts.previous,

@@ -18,7 +18,7 @@ export interface EditorCalls {
   setWordWrap(on: boolean): void;
   setEditable(on: boolean): void;
   setTheme(theme: 'light' | 'dark'): void;
-  setTexts(texts: SearchTexts): void;
+  setTexts(texts: EditorTexts): void;
   /** Shows that the page isn't busy. */
   answer(): void;
 }
@@ -41,7 +41,9 @@ export interface EditorState {
   characters: number;
 }
 
-export const searchTextNames = [
+export const editorTextNames = [
+  'field',
+  'wayOut',
   'find',
   'next',
   'previous',
@@ -54,7 +56,7 @@ export const searchTextNames = [
   'close',
 ] as const;
 
-export type SearchTexts = Record<(typeof searchTextNames)[number], string>;
+export type EditorTexts = Record<(typeof editorTextNames)[number], string>;
 
 export type EditorMessage =
   | { call: number; name: keyof EditorCalls; args: unknown[] }

@@ -57,6 +57,10 @@ const look = EditorView.theme({
     gap: '6px 8px',
     alignItems: 'center',
     maxWidth: '440px',
+    // Above the keyboard of a turned phone, the text with what was found keeps half of the room.
+    maxHeight: '50vh',
+    overflow: 'auto',
+    boxSizing: 'border-box',
     padding: '8px 48px 8px 12px',
     fontFamily: 'system-ui, sans-serif',
     fontSize: '14px',

@@ -16,9 +16,17 @@ const manager = Toast.createToastManager();
 
 const raise =
   (type: 'success' | 'error' | 'default') =>
-  (title: string, options: ToastOptions = {}) => {
-    manager.add({ type, title, description: options.description, timeout: options.duration ?? 3000 });
+  (title: string, { description, duration = type === 'error' ? 8000 : 3000 }: ToastOptions = {}) => {
+    // Base UI's own time stands still while a list of the browser's downloads has the focus.
+    const id = manager.add({ type, title, description, timeout: 0 });
+    setTimeout(() => whenLookedAt(() => manager.close(id)), duration);
   };
+
+/** At once, unless another tab lies over the page. */
+function whenLookedAt(act: () => void): void {
+  if (!document.hidden) act();
+  else document.addEventListener('visibilitychange', () => setTimeout(act, 3000), { once: true });
+}
 
 /** Short news at the top of the window, above every layer. */
 export const toast = { success: raise('success'), error: raise('error'), message: raise('default') };

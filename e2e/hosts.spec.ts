@@ -80,7 +80,7 @@ test('a host is added, found, changed without losing its password, and deleted a
   if (size) await page.setViewportSize(size);
   await expect(button(page, 'More actions for localhost')).toBeHidden();
   await deleteHost(page, 'Router');
-  await expect(page.getByText('No matching hosts')).toBeVisible();
+  await expect(page.getByRole('heading', { name: 'No matching hosts' })).toBeVisible();
   await button(page, 'Clear search').click();
   await expect(button(page, 'More actions for localhost')).toBeVisible();
 });
@@ -233,7 +233,7 @@ test.describe('on a real server', () => {
 
     await button(page, 'Back').click();
     await deleteHost(page, 'Shop 2');
-    await expect(page.getByText('No matching hosts')).toBeVisible();
+    await expect(page.getByRole('heading', { name: 'No matching hosts' })).toBeVisible();
   });
 });
 

@@ -142,6 +142,7 @@ export function SFTPScreen() {
         title={[session?.host?.name ?? 'SFTP', instanceLabelOf(session?.zorvaneTarget)]
           .filter(Boolean)
           .join(' · ')}
+        hasName
         backDisabled={isBusy}
         onBack={navigation.back}
         action={

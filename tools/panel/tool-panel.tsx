@@ -1,4 +1,5 @@
 import type { ReactNode, Ref } from 'react';
+import { Name } from '#ui/controls/name.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import styles from './tool-panel.module.css';
 
@@ -20,9 +21,7 @@ export function ToolPanel({ title, status, isFailure = false, actions, scroller,
     <section className={styles.panel} aria-label={title}>
       <header className={styles.header}>
         <div className={styles.texts}>
-          <Text as="h2" lines={1} className={styles.title}>
-            {title}
-          </Text>
+          <Name as="h2" name={title} className={styles.title} aria-label={title} />
           <Text
             lines={2}
             className={isFailure ? styles.failure : styles.status}

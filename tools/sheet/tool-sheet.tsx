@@ -39,6 +39,7 @@ export function ToolSheet({
       <NavigationBar
         variant="sheet"
         title={title}
+        hasName
         subtitle={subtitle}
         backAccessibilityLabel={closeLabel}
         onBack={onClose}

@@ -1,4 +1,4 @@
-import { useFocusEffect } from '#ui/navigation/screen.tsx';
+import { useEffect } from 'react';
 import { announce } from './announce.ts';
 import { classNames } from './class-names.ts';
 import styles from './empty-state.module.css';
@@ -14,8 +14,10 @@ interface EmptyStateProps {
 }
 
 export function EmptyState({ title, description, actionLabel, onAction, compact = false }: EmptyStateProps) {
-  // A search has found nothing, or the last entry is gone.
-  useFocusEffect(() => announce(title));
+  useEffect(() => {
+    // Who searches is still at the field.
+    if (document.activeElement?.closest('search')) announce(title);
+  }, [title]);
   return (
     <div className={classNames(styles.block, compact && styles.compact)}>
       <Text as="h2" className={styles.title}>

@@ -10,6 +10,8 @@ import { Text } from './text.tsx';
 
 export interface NavigationHeaderProps {
   title: string;
+  /** The title is the name of a server or the like. */
+  hasName?: boolean;
   subtitle?: string | undefined;
   /** Stands right after the title, or in its place when the title is empty. */
   titleAccessory?: ReactNode;
@@ -27,6 +29,7 @@ const slotWidth = { default: 72, sheet: 56 };
 /** A row with a title that stays in the middle of the screen whatever stands beside it. */
 export function NavigationHeader({
   title,
+  hasName = false,
   subtitle,
   titleAccessory,
   action,
@@ -70,12 +73,12 @@ export function NavigationHeader({
         </div>
         <div className={styles.titleArea} style={{ insetInline: titleInset }}>
           {title &&
-            (isSheet ? (
-              <Text as="h1" lines={2} className={styles.title}>
+            (hasName ? (
+              <Name as="h1" name={title} className={styles.title} aria-label={title} />
+            ) : (
+              <Text as="h1" lines={isSheet ? 2 : 1} className={styles.title}>
                 {title}
               </Text>
-            ) : (
-              <Name as="h1" name={title} className={styles.title} aria-label={title} />
             ))}
           {titleAccessory && <div className={styles.accessory}>{titleAccessory}</div>}
         </div>

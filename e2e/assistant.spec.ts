@@ -134,6 +134,9 @@ test.describe('over a terminal', () => {
     const waiting = button(page, 'AI assistant, Waiting for you');
     await expect(waiting).toBeVisible();
     await expect(page).toHaveTitle('Waiting for you · Velmora');
+    await expect(page.locator('body > [aria-live]:not([role])')).toContainText(
+      'AI assistant, Waiting for you',
+    );
     await goBack(page);
     await expect(button(page, 'Sessions, Waiting for you')).toBeVisible();
     await openHost(page);

@@ -163,7 +163,7 @@ test('who sees nothing hears the server, knows which one it is, and gets to all 
 }) => {
   const input = page.getByRole('textbox', { name: 'Terminal input, Lab' });
   await expect(input).toBeFocused();
-  const told = page.locator('body > [role=log]');
+  const told = page.locator('body > [aria-live]:not([role])');
   await page.keyboard.type('seq 100000; echo "he"llo\n');
   await expect(told).toContainText('99999\n100000\nhello\n');
   // The flood has gone by in silence.

@@ -74,6 +74,5 @@ function takeFocus(screen: HTMLElement, earlier: Element | null) {
   // On a touch screen, focusing a field would bring up the keyboard.
   const isUnwanted = earlier?.matches('input, textarea') && hasOnScreenKeyboard();
   const target = earlier instanceof HTMLElement && earlier.isConnected && !isUnwanted ? earlier : screen;
-  screen.ariaLabel = screen.querySelector('h1')?.textContent ?? null;
   returnFocus(target);
 }

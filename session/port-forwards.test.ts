@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
-import { saveHost } from '#core/hosts/host-store.host.ts';
+import { deleteHost, saveHost } from '#core/hosts/host-store.host.ts';
 import { savePortForward } from '#core/port-forwards/port-forward-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
@@ -191,6 +191,14 @@ describe.runIf(labWorksHere)('the switch of a port forward', () => {
     manager.switchRuleOn('b');
     const problem = expect.stringContaining('another server');
     await shows({ id, sessionId: null, problem, offSince: expect.any(Number) }, { id: 'b', ...running });
+  });
+
+  test('goes off with its host, and with no other', async () => {
+    const kept = await switchOn('a');
+    const other = await switchOn('b', Number(await sessions.lab.start('sshd.b')));
+    await deleteHost(manager.getSession(other.sessionId ?? '')?.hostId ?? '');
+    await vi.waitFor(() => expect(forwards()).toMatchObject([{ id: kept.id, ...running }]));
+    await vi.waitFor(() => expect(manager.getSession(other.sessionId ?? '')).toBeNull());
   });
 
   test('stands in the next host as it stood, and its forward has its port', async () => {

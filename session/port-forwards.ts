@@ -1,6 +1,11 @@
 import type { PortForwardConfig, PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
+import { reportError } from '#core/errors/report-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
+import {
+  subscribeCloudSyncDataApplied,
+  subscribeLocalDataChanges,
+} from '#core/local-data/local-change-events.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { getPortForward } from '#core/port-forwards/port-forward-store.host.ts';
@@ -79,6 +84,16 @@ export function createPortForwards(sessions: SessionStore, manager: SessionOpera
       publish();
     }
   });
+
+  /** Who deletes a host is told which forwards go with it. */
+  async function endWithoutHost(): Promise<void> {
+    for (const { id, sessionId } of [...forwards.values()]) {
+      const session = sessions.get(sessionId ?? '');
+      if (session && !session.zorvaneTarget && !(await getHost(session.hostId))) await switchRuleOff(id);
+    }
+  }
+  for (const subscribe of [subscribeLocalDataChanges, subscribeCloudSyncDataApplied])
+    subscribe(() => void endWithoutHost().catch(reportError));
 
   function explain(forward: Forward, problem: string | null): void {
     if (forward.problem === problem) return;

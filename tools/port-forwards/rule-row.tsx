@@ -69,7 +69,7 @@ export function RuleRow({ rule, host, bastionLabel, forward }: RuleRowProps) {
         onPress={isOn ? undefined : edit}
         action={<AccessButton rule={rule} forward={runtime} />}
       >
-        {hostName !== undefined && (
+        {(hostName !== undefined || isOn) && (
           <ToggleSwitch
             accessibilityLabel={t(isOn ? 'portForwarding.stopRule' : 'portForwarding.startRule', { name })}
             value={isOn}

@@ -30,7 +30,7 @@ const isText: Reader = (value) => typeof value === 'string' && value.length <= l
 /** Of any length: scripts, pictures and keys. */
 const isLongText: Reader = (value) => typeof value === 'string';
 const isTextList: Reader = (value) => Array.isArray(value) && value.every(isText);
-const isTextRecord: Reader = (value) => isPlainRecord(value) && Object.values(value).every(isText);
+const isTextRecord: Reader = (value) => isPlainRecord(value) && Object.values(value).every(isLongText);
 /** Some clients write them as texts. */
 const isNumber: Reader = (value) => typeof value !== 'object';
 /** Screens don't rely on it. */
@@ -119,7 +119,7 @@ const fieldReaders: Record<SyncedField, Reader> = {
   sftpShowHiddenFilesMode: isAnything,
   sha256: isText,
   sshKeepAlive: isAnything,
-  startupCommand: isText,
+  startupCommand: isLongText,
   type: isText,
   updatedAt: isNumber,
   username: isText,
@@ -136,22 +136,24 @@ const deepestGroup = 100;
 export function requireSoundRecords(data: SyncData): void {
   const { version, exportedAt, settings, descent, hostGroups, ...others } = data;
   if (!areSoundGroups(hostGroups)) throw new AppError('errors:sync.invalidArray', { key: 'hostGroups' });
-  for (const [key, records] of Object.entries(others)) {
-    const isWhole = (record: unknown) =>
-      isSound(record) && (needed[key as SyncKind] ?? []).every((name) => record[name] != null);
-    const unsound = Array.isArray(records) ? records.find((record) => !isWhole(record)) : undefined;
-    if (unsound === undefined) continue;
-    const { name, id } = asPlainRecord(unsound);
-    throw new AppError('errors:sync.unsoundRecord', { name: String(name ?? id).slice(0, 60) });
-  }
+  for (const [key, records] of Object.entries(others))
+    if (Array.isArray(records))
+      for (const record of records) requireSoundRecord(record, needed[key as SyncKind]);
+}
+
+/** Also for each that is saved here: it would keep the whole library from being synced. */
+export function requireSoundRecord(record: unknown, fields: readonly string[] = []): void {
+  if (isSound(record) && fields.every((name) => record[name] != null)) return;
+  const { name, label, id } = asPlainRecord(record);
+  throw new AppError('errors:sync.unsoundRecord', { name: String(name ?? label ?? id).slice(0, 60) });
 }
 
 const isSound = (record: unknown): record is Record<string, unknown> =>
   isPlainRecord(record) &&
-  Object.keys(record).every((name) => record[name] === null || (readers.get(name)?.(record[name]) ?? true));
+  Object.keys(record).every((name) => record[name] == null || (readers.get(name)?.(record[name]) ?? true));
 
 /** None lies below itself: a merge would look for its place without an end. */
-const areSoundGroups = (groups: unknown, above = ['']): boolean =>
+export const areSoundGroups = (groups: unknown, above = ['']): boolean =>
   Array.isArray(groups) &&
   above.length <= deepestGroup &&
   groups.every(

@@ -1,5 +1,7 @@
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
+import { areSoundGroups } from '#core/database/sound-records.ts';
+import { AppError } from '#core/errors/app-error.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { type HostGroup, insertHostGroup } from './host-group-tree.ts';
 
@@ -20,8 +22,10 @@ export async function ensureRootHostGroup(handle: DatabaseHandle, name: string):
   return created.id;
 }
 
-export const writeHostGroups = (handle: DatabaseHandle, tree: readonly HostGroup[]): Promise<void> =>
-  setJSONValue(handle, hostGroupsKey, tree);
+export async function writeHostGroups(handle: DatabaseHandle, tree: readonly HostGroup[]): Promise<void> {
+  if (!areSoundGroups(tree)) throw new AppError('hosts:groupManagement.errors.tooLarge');
+  await setJSONValue(handle, hostGroupsKey, tree);
+}
 
 export const isSameName = (first: string, second: string): boolean =>
   first.trim().toLowerCase() === second.trim().toLowerCase();

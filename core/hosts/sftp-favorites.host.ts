@@ -1,4 +1,5 @@
 import { setJSONValue } from '#core/database/json-values.ts';
+import { requireSoundRecord } from '#core/database/sound-records.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -33,6 +34,7 @@ export const saveSFTPFavoritePath = localDataMutation(
       createdAt: stored?.createdAt ?? now,
       updatedAt: now,
     };
+    requireSoundRecord(saved);
     const others = favorites.map((favorite) => (favorite === stored ? saved : favorite));
     await setJSONValue(handle, sftpFavoritePathsKey, stored ? others : [...favorites, saved]);
     return saved;

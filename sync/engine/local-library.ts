@@ -1,9 +1,9 @@
 import type { CloudSyncConfig } from '#contract/ssh/sync-config.ts';
 import type { SyncData } from '#contract/ssh/sync-data.ts';
+import { requireSoundRecords } from '#core/database/sound-records.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { DamagedRecordError, exportSyncData } from '#sync/snapshot/export-sync-data.ts';
 import { mendRecords } from '#sync/snapshot/mend-records.ts';
-import { requireSoundRecords } from '#sync/snapshot/sound-records.ts';
 import { lineageHere } from './lineage.ts';
 import { lastSynced } from './open-snapshot.ts';
 import { requireConfig, requireSameConfig } from './require-config.ts';

@@ -12,11 +12,11 @@ import {
   readKeptSnapshot,
   sealClearSnapshot,
 } from '#core/cloud-sync/kept-snapshots.ts';
+import { requireSoundRecords } from '#core/database/sound-records.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { rawErrorMessage } from '#core/errors/error-fields.ts';
 import { localeFormat } from '#core/localization/locale-format.ts';
 import { decryptSyncPayload } from '#sync/remote/sync-crypto.ts';
-import { requireSoundRecords } from '#sync/snapshot/sound-records.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { lineageHere } from './lineage.ts';
 import { clearCloudSyncSessionPassphrase, getCloudSyncSessionPassphrase } from './session-passphrase.ts';

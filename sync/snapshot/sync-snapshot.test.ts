@@ -5,6 +5,7 @@ import { getAISettings } from '#ai/settings/stored-ai-settings.ts';
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { saveCredential } from '#core/credentials/credential-store.host.ts';
 import { setJSONValue } from '#core/database/json-values.ts';
+import { requireSoundRecords } from '#core/database/sound-records.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { createHostGroup } from '#core/hosts/host-group-store.host.ts';
 import { getHost, getHostSecrets, saveHost } from '#core/hosts/host-store.host.ts';
@@ -18,7 +19,6 @@ import { exportSyncData } from './export-sync-data.ts';
 import { mendRecords } from './mend-records.ts';
 import { mendedRecords } from './mended-records.ts';
 import { replaceSyncData } from './replace-sync-data.ts';
-import { requireSoundRecords } from './sound-records.ts';
 import { isSyncDataEmpty, parseSyncData } from './sync-data-format.ts';
 import { settingsForSyncExport, settingsForSyncImport } from './sync-settings-filter.ts';
 
@@ -138,6 +138,41 @@ test('what an older client leaves out stays, and a proxy that it has changed bec
     ]),
   );
   expect(after.hosts.find(({ name }) => name === 'web')).toMatchObject({ proxyAddress: 'q.example' });
+});
+
+test('what can be saved can be synced, and nothing else is stored', async () => {
+  const login = { authType: 'password', password: 'p' } as const;
+  const place = { address: 'a', port: 22 };
+  const saves = [
+    (text: string) => createHostGroup(text),
+    (text: string) => createSnippetGroup(text),
+    (text: string) => saveHost({ ...place, name: 'Notes', authMode: 'manual', remark: text }),
+    (text: string) => saveCredential({ ...login, name: 'Key', username: text }),
+    (text: string) => saveNetworkProxy({ ...place, name: text, type: 'http', username: '' }),
+    (text: string) => saveSnippet({ name: text, content: text.repeat(9) }),
+    (text: string) => savePortForward({ name: text, type: 'dynamic', hostId: 'h' }),
+    (text: string) => saveSFTPFavoritePath('host:h', '/srv', text),
+  ];
+  for (const save of saves) {
+    await save('x'.repeat(100_000));
+    await expect(save('y'.repeat(100_001))).rejects.toThrow(/unsoundRecord|tooLarge/);
+  }
+  const long = 'x'.repeat(200_000);
+  await saveHost({
+    ...place,
+    name: 'Long',
+    authMode: 'manual',
+    startupCommand: long,
+    environment: { A: long },
+  });
+  let parentId = '';
+  const deepen = async () => {
+    parentId = (await createHostGroup('Level', parentId)).id;
+  };
+  for (let level = 0; level < 100; level++) await deepen();
+  await expect(deepen()).rejects.toThrow('tooLarge');
+  requireSoundRecords(parseSyncData(JSON.stringify(await exportSyncData())));
+  await apply(empty);
 });
 
 test('null is nothing, as other clients write it', async () => {

@@ -13,6 +13,7 @@ import { RowGroup } from '#ui/library/row-group.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useFocusEffect } from '#ui/navigation/screen.tsx';
+import { SectionList } from '#ui/section-list/section-list.tsx';
 import { waysToAddCredential } from './credential-add-menu.tsx';
 import { credentialDetail, credentialIcon, findCredentials, isDesktopOnly } from './credential-texts.ts';
 
@@ -91,7 +92,13 @@ export function CredentialPickerSheet({
       >
         {(credentials) => {
           const found = findCredentials(credentials.filter(isFitting), query);
-          if (found.length > 0) return <RowGroup>{found.map(option)}</RowGroup>;
+          if (found.length > 0) {
+            return (
+              <SectionList sections={[{ id: 'found', items: found }]} keyOf={({ id }) => id}>
+                {option}
+              </SectionList>
+            );
+          }
           if (query)
             return (
               <EmptyState compact title={t('empty.searchTitle')} description={t('empty.searchDescription')} />
@@ -117,7 +124,6 @@ export function CredentialPickerSheet({
   function option(credential: Credential) {
     return (
       <LibraryRow
-        key={credential.id}
         icon={credentialIcon(credential)}
         title={credential.name}
         detail={credentialDetail(credential)}

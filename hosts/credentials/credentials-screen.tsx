@@ -9,15 +9,14 @@ import { i18n } from '#core/localization/i18n.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { showMessage } from '#ui/alerts/show-message.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryPage } from '#ui/library/library-page.tsx';
 import { LibraryRow } from '#ui/library/library-row.tsx';
-import { RowGroup } from '#ui/library/row-group.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
+import { SectionList } from '#ui/section-list/section-list.tsx';
 import { CredentialAddMenu } from './credential-add-menu.tsx';
 import { credentialDetail, credentialIcon, findCredentials, isDesktopOnly } from './credential-texts.ts';
 
@@ -47,14 +46,12 @@ export function CredentialsScreen() {
           const found = findCredentials(credentials, query);
           if (found.length > 0) {
             return (
-              <section>
-                <SectionHeader title={t('sections.saved')} detail={String(found.length)} />
-                <RowGroup>
-                  {found.map((credential) => (
-                    <CredentialRow key={credential.id} credential={credential} />
-                  ))}
-                </RowGroup>
-              </section>
+              <SectionList
+                sections={[{ id: 'saved', caption: t('sections.saved'), items: found }]}
+                keyOf={({ id }) => id}
+              >
+                {(credential) => <CredentialRow credential={credential} />}
+              </SectionList>
             );
           }
           if (query)

@@ -10,15 +10,14 @@ import {
 import { listHosts } from '#core/hosts/host-store.host.ts';
 import { askToDelete } from '#ui/alerts/ask-to-delete.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { AddButton } from '#ui/library/add-button.tsx';
 import { GroupRow } from '#ui/library/group-row.tsx';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryPage } from '#ui/library/library-page.tsx';
-import { RowGroup } from '#ui/library/row-group.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
+import { SectionList } from '#ui/section-list/section-list.tsx';
 import { HostGroupPickerSheet } from './host-group-picker-sheet.tsx';
 import { subtreeHostCounts } from './subtree-host-counts.ts';
 
@@ -64,10 +63,12 @@ export function HostGroupsScreen() {
             );
           }
           return (
-            <section>
-              <SectionHeader title={t('groupManagement.sections.groups')} detail={String(entries.length)} />
-              <RowGroup>{entries.map((entry) => row(entry, counts.get(entry.group.id) ?? 0))}</RowGroup>
-            </section>
+            <SectionList
+              sections={[{ id: 'groups', caption: t('groupManagement.sections.groups'), items: entries }]}
+              keyOf={({ group }) => group.id}
+            >
+              {(entry) => row(entry, counts.get(entry.group.id) ?? 0)}
+            </SectionList>
           );
         }}
       </LibraryContent>
@@ -91,7 +92,6 @@ export function HostGroupsScreen() {
     const edit = () => navigation.push('/host-group-form', { groupId: group.id });
     return (
       <GroupRow
-        key={group.id}
         name={group.name.trim() || t('groups.unnamed')}
         path={path}
         depth={depth}

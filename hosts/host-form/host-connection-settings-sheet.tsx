@@ -1,4 +1,3 @@
-import { useRef } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
 import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
@@ -39,7 +38,6 @@ export function HostConnectionSettingsSheet({
 }: HostConnectionSettingsSheetProps) {
   const { t } = useTranslation('hosts');
   const { t: proxyText } = useTranslation('networkProxies');
-  const scroller = useRef<HTMLDivElement>(null);
   const { connectMode, proxyId, jumpHostIds } = value;
   const problem = findProblem();
   const isUnchosen = connectMode === 'proxy' ? proxyId === '' : jumpHostIds.length === 0;
@@ -58,10 +56,7 @@ export function HostConnectionSettingsSheet({
       onClose={onClose}
       scrollable={false}
     >
-      <PageScroll
-        ref={scroller}
-        contentContainerStyle={{ gap: 20, maxWidth: 672, paddingInline: 16, paddingTop: 18 }}
-      >
+      <PageScroll contentContainerStyle={{ gap: 20, maxWidth: 672, paddingInline: 16, paddingTop: 18 }}>
         <HostFormOptionGroup label={t('form.connection')}>
           <CompactSegmentedControl
             accessibilityLabel={t('form.connection')}
@@ -88,7 +83,6 @@ export function HostConnectionSettingsSheet({
         )}
         {connectMode === 'jump' && (
           <JumpHostSettings
-            scroller={scroller}
             jumpHosts={jumpHosts}
             route={jumpHostIds}
             onChange={(route) => change({ jumpHostIds: route })}

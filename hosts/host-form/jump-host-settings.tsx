@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { type RefObject, useMemo, useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { hostConnectionLabel } from '#hosts/host-list/host-target.ts';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
@@ -16,8 +16,6 @@ import { moveJumpHostId } from './jump-route.ts';
 import type { JumpHosts } from './use-jump-hosts.ts';
 
 interface JumpHostSettingsProps {
-  /** What scrolls around them. */
-  scroller: RefObject<HTMLElement | null>;
   jumpHosts: JumpHosts;
   /** The first hop first. */
   route: readonly string[];
@@ -28,7 +26,7 @@ interface JumpHostSettingsProps {
 const shortList = 6;
 
 /** The hosts on the way, and those that could stand there too. */
-export function JumpHostSettings({ scroller, jumpHosts, route, onChange }: JumpHostSettingsProps) {
+export function JumpHostSettings({ jumpHosts, route, onChange }: JumpHostSettingsProps) {
   const { t } = useTranslation('hosts');
   const [query, setQuery] = useState('');
   const { hosts, circularIds } = jumpHosts;
@@ -55,8 +53,6 @@ export function JumpHostSettings({ scroller, jumpHosts, route, onChange }: JumpH
       {available.length > 0 ? (
         <div className={styles.available}>
           <SectionList
-            scroller={scroller}
-            folded={null}
             keyOf={({ id }) => id}
             sections={[{ id: 'available', title: t('form.availableJumpHosts'), items: available }]}
           >

@@ -58,9 +58,8 @@ export function searchHostSections(sections: readonly HostListSection[], query: 
   const words = query.toLowerCase().match(/\S+/g);
   if (!words) return [...sections];
   return sections
-    .map(({ id, title, items }) => ({
-      id,
-      title,
+    .map(({ count, items, ...section }) => ({
+      ...section,
       items: items.filter((item) => words.every((word) => searchTextOf(item).includes(word))),
     }))
     .filter(({ items }) => items.length > 0);

@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react';
-import { memo, type RefObject } from 'react';
+import { memo } from 'react';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
 import { isOpen } from '#session/managed-session.ts';
 import { IconButton } from '#ui/controls/icon-button.tsx';
@@ -13,7 +13,6 @@ import type { HostTarget } from './host-target.ts';
 import { terminalSessionsOf } from './terminal-sessions.ts';
 
 interface HostListProps {
-  scroller: RefObject<HTMLElement | null>;
   sections: readonly HostListSection[];
   folded: FoldedSections | null;
   sessions: readonly ManagedSSHSession[];

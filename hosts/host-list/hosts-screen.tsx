@@ -1,5 +1,5 @@
 import { Sparkles } from 'lucide-react';
-import { useCallback, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useCallback, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { useSignInAgain } from '#hosts/use-sign-in-again.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
@@ -44,7 +44,6 @@ export function HostsScreen() {
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [wanted, setWanted] = useState<{ is: (item: HostListItem) => boolean } | null>(null);
   const [menuTarget, setMenuTarget] = useState<HostTarget | null>(null);
-  const scroller = useRef<HTMLDivElement>(null);
 
   const isSearching = query.trim() !== '';
   // A search looks into folded sections too.
@@ -78,7 +77,11 @@ export function HostsScreen() {
   }, [saved, isFocused, sections, found, storedFolds, folded]);
 
   const list = (
-    <PageScroll ref={scroller} contentWidth={isExpanded ? 'full' : 'list'} contentContainerStyle={{ gap: 0 }}>
+    <PageScroll
+      className={styles.hosts}
+      contentWidth={isExpanded ? 'full' : 'list'}
+      contentContainerStyle={{ gap: 0 }}
+    >
       <div className={styles.header}>
         <PageHeader
           title={t('title')}
@@ -142,7 +145,6 @@ export function HostsScreen() {
     }
     return (
       <HostList
-        scroller={scroller}
         sections={found}
         folded={folded}
         sessions={sessions}

@@ -1,5 +1,5 @@
 import { Check, FolderTree } from 'lucide-react';
-import { useMemo, useRef, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { HostCard } from '#hosts/host-list/host-card.tsx';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconTile } from '#ui/controls/icon-tile.tsx';
@@ -59,7 +59,6 @@ export function HostPickerList<Target extends HostPickerTarget>({
   onToggle,
 }: HostPickerListProps<Target>) {
   const { t } = useTranslation('hosts');
-  const scroller = useRef<HTMLDivElement>(null);
   const folded = useFoldedHere(scope);
   const sections = useMemo(
     () => hostPickerSections(targets, query, { groups: groupSectionTitle, ungrouped: ungroupedTitle }),
@@ -80,12 +79,7 @@ export function HostPickerList<Target extends HostPickerTarget>({
       );
     }
     return (
-      <SectionList
-        scroller={scroller}
-        sections={sections}
-        folded={query.trim() ? null : folded}
-        keyOf={({ key }) => key}
-      >
+      <SectionList sections={sections} folded={query.trim() ? null : folded} keyOf={({ key }) => key}>
         {row}
       </SectionList>
     );
@@ -102,7 +96,6 @@ export function HostPickerList<Target extends HostPickerTarget>({
         />
       </div>
       <PageScroll
-        ref={scroller}
         contentContainerStyle={{
           maxWidth: 720,
           paddingInline: 16,

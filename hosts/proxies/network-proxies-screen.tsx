@@ -14,10 +14,10 @@ import { AddButton } from '#ui/library/add-button.tsx';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryPage } from '#ui/library/library-page.tsx';
 import { LibraryRow } from '#ui/library/library-row.tsx';
-import { RowGroup } from '#ui/library/row-group.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
 import { useParameters } from '#ui/navigation/screen.tsx';
+import { SectionList } from '#ui/section-list/section-list.tsx';
 import styles from './network-proxies-screen.module.css';
 import { NetworkProxySheet } from './network-proxy-sheet.tsx';
 import { useNetworkProxyForm } from './use-network-proxy-form.ts';
@@ -42,7 +42,9 @@ export function NetworkProxiesScreen() {
       <LibraryContent library={library} failureTitle={commonText('states.failed')}>
         {(proxies) =>
           proxies.length > 0 ? (
-            <RowGroup>{proxies.map(row)}</RowGroup>
+            <SectionList sections={[{ id: 'proxies', items: proxies }]} keyOf={({ id }) => id}>
+              {row}
+            </SectionList>
           ) : (
             <EmptyState
               title={t('title')}
@@ -58,9 +60,9 @@ export function NetworkProxiesScreen() {
   );
 
   function row(proxy: ListedNetworkProxy) {
-    const { id, name, type, address, port, hostRefCount } = proxy;
+    const { name, type, address, port, hostRefCount } = proxy;
     return (
-      <div key={id} className={styles.row}>
+      <div className={styles.row}>
         <LibraryRow
           icon={Network}
           title={name}

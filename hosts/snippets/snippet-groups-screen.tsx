@@ -10,9 +10,9 @@ import { AddButton } from '#ui/library/add-button.tsx';
 import { GroupRow } from '#ui/library/group-row.tsx';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryPage } from '#ui/library/library-page.tsx';
-import { RowGroup } from '#ui/library/row-group.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
+import { SectionList } from '#ui/section-list/section-list.tsx';
 
 const listGroupsWithCounts = async () => {
   const [groups, snippets] = await Promise.all([listSnippetGroups(), listSnippets()]);
@@ -40,7 +40,9 @@ export function SnippetGroupsScreen() {
       >
         {(groups) =>
           groups.length > 0 ? (
-            <RowGroup>{groups.map(({ group, count }) => row(group, count))}</RowGroup>
+            <SectionList sections={[{ id: 'groups', items: groups }]} keyOf={({ group }) => group.id}>
+              {({ group, count }) => row(group, count)}
+            </SectionList>
           ) : (
             <EmptyState
               title={t('groupManagement.emptyTitle')}
@@ -59,7 +61,6 @@ export function SnippetGroupsScreen() {
     const edit = () => navigation.push('/snippet-group-form', { groupId: id });
     return (
       <GroupRow
-        key={id}
         name={name}
         count={commonText('counts.snippet', { count })}
         accessibilityLabel={t('groupManagement.manageAccessibility', { name })}

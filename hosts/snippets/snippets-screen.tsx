@@ -9,15 +9,14 @@ import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { NativeActionMenu } from '#ui/controls/native-action-menu.tsx';
-import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SwipeableRow } from '#ui/controls/swipeable-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { LibraryContent } from '#ui/library/library-content.tsx';
 import { LibraryPage } from '#ui/library/library-page.tsx';
 import { LibraryRow } from '#ui/library/library-row.tsx';
-import { RowGroup } from '#ui/library/row-group.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
+import { SectionList } from '#ui/section-list/section-list.tsx';
 import { shownCommand } from './shown-command.ts';
 import { SnippetGroupPickerSheet } from './snippet-group-picker-sheet.tsx';
 import { snippetSections } from './snippet-sections.ts';
@@ -49,23 +48,20 @@ export function SnippetsScreen() {
         {({ snippets, groups }) => {
           const sections = snippetSections(snippets, groups, query, t('groups.ungrouped'));
           if (sections.length > 0) {
-            return sections.map(({ groupId, groupName, snippets: found }) => (
-              <section key={groupId}>
-                <SectionHeader title={groupName} detail={String(found.length)} />
-                <RowGroup>
-                  {found.map((snippet) => (
-                    <SnippetRow
-                      key={snippet.id}
-                      snippet={snippet}
-                      onMove={() => {
-                        setMoving({ snippet, groupId });
-                        setIsChoosing(true);
-                      }}
-                    />
-                  ))}
-                </RowGroup>
-              </section>
-            ));
+            return (
+              <SectionList sections={sections} keyOf={({ id }) => id}>
+                {(snippet) => (
+                  <SnippetRow
+                    snippet={snippet}
+                    onMove={() => {
+                      const group = sections.find(({ items }) => items.includes(snippet));
+                      setMoving({ snippet, groupId: group?.id ?? '' });
+                      setIsChoosing(true);
+                    }}
+                  />
+                )}
+              </SectionList>
+            );
           }
           return query ? (
             <EmptyState title={t('empty.searchTitle')} description={t('empty.searchDescription')} />

@@ -57,8 +57,8 @@ export function SnippetsPanel({ session, interactions }: DockToolProps) {
   }
   return (
     <div className={styles.groups}>
-      {sections.map(({ groupId, groupName, snippets }) => (
-        <SnippetGroup key={groupId} title={groupName} {...{ snippets, disabled, onSend }} />
+      {sections.map(({ id, caption = '', items }) => (
+        <SnippetGroup key={id} title={caption} snippets={items} {...{ disabled, onSend }} />
       ))}
       {bastionSnippets.length > 0 && (
         <SnippetGroup title="Zorvane" snippets={bastionSnippets} {...{ disabled, onSend }} />

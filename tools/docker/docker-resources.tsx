@@ -91,7 +91,7 @@ export function DockerResources({
         className={styles.list}
         contentContainerStyle={{ maxWidth: 920, paddingInline: 16, paddingTop: 12 }}
       >
-        <SectionList scroller={scroller} sections={sections} folded={null} keyOf={dockerItemKey}>
+        <SectionList sections={sections} keyOf={dockerItemKey}>
           {(item) => (
             <ResourceRow item={item} disabled={isBusy} onPress={() => setOpenedKey(dockerItemKey(item))} />
           )}

@@ -28,6 +28,7 @@ import { LibraryPage } from '#ui/library/library-page.tsx';
 import { RowGroup } from '#ui/library/row-group.tsx';
 import { useLibraryData } from '#ui/library/use-library-data.ts';
 import { navigation } from '#ui/navigation/navigation.ts';
+import { SectionList } from '#ui/section-list/section-list.tsx';
 import { useManagedSSHSessions } from '#ui/sessions/use-managed-sessions.ts';
 import { RuleRow } from './rule-row.tsx';
 import { UnmatchedRuntimeRow } from './unmatched-runtime-row.tsx';
@@ -134,10 +135,9 @@ export function PortForwardingScreen() {
           />
         )}
         {shown.length > 0 ? (
-          <RowGroup>
-            {shown.map((rule) => (
+          <SectionList sections={[{ id: source, items: shown }]} keyOf={({ id }) => id}>
+            {(rule) => (
               <RuleRow
-                key={rule.id}
                 rule={rule}
                 host={hosts.get(hostIdOf(rule))}
                 bastionLabel={
@@ -145,8 +145,8 @@ export function PortForwardingScreen() {
                 }
                 forward={forwardOf(rule)}
               />
-            ))}
-          </RowGroup>
+            )}
+          </SectionList>
         ) : (
           noRules(hosts.size > 0, bastionLabels.size > 0)
         )}

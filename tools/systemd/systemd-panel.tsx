@@ -96,12 +96,7 @@ export function SystemdPanel({ session, interactions }: DockToolProps) {
     if (sections.length === 0) return <PanelMessage>{t('systemd.emptyDock')}</PanelMessage>;
     return (
       <div className={styles.services}>
-        <SectionList
-          scroller={scroller}
-          sections={sections}
-          folded={null}
-          keyOf={({ scope, name }) => `${scope} ${name}`}
-        >
+        <SectionList sections={sections} keyOf={({ scope, name }) => `${scope} ${name}`}>
           {(service) => <SystemdServiceRow service={service} onPress={() => setOpened(service)} />}
         </SectionList>
       </div>

@@ -3,9 +3,9 @@ import { EmptyState } from '#ui/controls/empty-state.tsx';
 import { NativeTextPrompt } from '#ui/controls/native-text-prompt.tsx';
 import { useFreshState } from '#ui/controls/use-fresh-state.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
+import { SectionList } from '#ui/section-list/section-list.tsx';
 import { LibraryRow } from './library-row.tsx';
 import { PickerSheet } from './picker-sheet.tsx';
-import { RowGroup } from './row-group.tsx';
 
 export interface GroupOption {
   id: string;
@@ -47,6 +47,8 @@ export function GroupPickerSheet({
   const [query, setQuery] = useFreshState(visible, '');
   const [isNaming, setIsNaming] = useFreshState(visible, false);
   const wanted = query.trim().toLocaleLowerCase();
+  const noGroup: GroupOption = { id: '', name: rootLabel, path: '', depth: 0 };
+  const newGroup: GroupOption = { id: 'new', name: t('groupManagement.actions.add'), path: '', depth: 0 };
   const found = options.filter(({ path }) => path.toLocaleLowerCase().includes(wanted));
 
   return (
@@ -56,32 +58,25 @@ export function GroupPickerSheet({
       search={{ text: query, placeholder: t('groupManagement.search'), onChange: setQuery }}
       onClose={onClose}
     >
-      <RowGroup>
-        <LibraryRow
-          icon={Folder}
-          title={rootLabel}
-          selected={selectedGroupId === ''}
-          onPress={() => onSelect('')}
-        />
-        {found.map(({ id, name, path, depth }) => (
-          <LibraryRow
-            key={id}
-            icon={Folder}
-            title={name}
-            detail={depth > 0 ? path : undefined}
-            depth={depth}
-            selected={id === selectedGroupId}
-            onPress={() => onSelect(id)}
-          />
-        ))}
-        {onCreate && (
-          <LibraryRow
-            icon={FolderPlus}
-            title={t('groupManagement.actions.add')}
-            onPress={() => setIsNaming(true)}
-          />
-        )}
-      </RowGroup>
+      <SectionList
+        sections={[{ id: 'choices', items: [noGroup, ...found, ...(onCreate ? [newGroup] : [])] }]}
+        keyOf={({ id }) => id}
+      >
+        {(option) =>
+          option === newGroup ? (
+            <LibraryRow icon={FolderPlus} title={option.name} onPress={() => setIsNaming(true)} />
+          ) : (
+            <LibraryRow
+              icon={Folder}
+              title={option.name}
+              detail={option.depth > 0 ? option.path : undefined}
+              depth={option.depth}
+              selected={option.id === selectedGroupId}
+              onPress={() => onSelect(option.id)}
+            />
+          )
+        }
+      </SectionList>
       {query !== '' && found.length === 0 && (
         <EmptyState
           compact

@@ -16,11 +16,9 @@ import type { FoldedSections, Section } from './section.ts';
 import styles from './section-list.module.css';
 
 interface SectionListProps<Item> {
-  /** What scrolls, with the list somewhere in it. */
-  scroller: RefObject<HTMLElement | null>;
   sections: readonly Section<Item>[];
   /** Null: all are open and can't be folded. */
-  folded: FoldedSections | null;
+  folded?: FoldedSections | null;
   /** Tells the item that is to be scrolled into sight. Each new function does it once. */
   isWanted?: ((item: Item) => boolean) | null;
   /** Names the item for good: where the list changes under a finger, the tap stays with what was pressed. */
@@ -32,20 +30,23 @@ interface SectionListProps<Item> {
 /** As many as fill the screen, whichever way it is turned: until it is scrolled, the list draws no others. */
 const firstRows = () => Math.ceil(Math.max(screen.width, screen.height) / 60);
 
+type Place = 'top' | 'underTitle' | 'underRow';
 type Row<Item> =
-  { section: Section<Item>; isFolded: boolean } | { item: Item; isFirst: boolean; isLast: boolean };
+  { section: Section<Item>; isFolded: boolean } | { item: Item; place: Place; isLast: boolean };
 
-/** Titled cards of rows. Only those near the window are drawn: a library may hold thousands of hosts. */
+/**
+ * Cards of rows, anywhere in what scrolls. Only those near the window are drawn: a library may hold thousands of hosts.
+ */
 export function SectionList<Item>({
-  scroller,
   sections,
-  folded,
+  folded = null,
   isWanted = null,
   keyOf,
   children,
 }: SectionListProps<Item>) {
   const rows = useMemo(() => sections.flatMap((section) => sectionRows(section, folded)), [sections, folded]);
   const top = useRef<HTMLDivElement>(null);
+  const scroller = useRef<HTMLElement>(null);
   const offset = useOffset(top, scroller);
   const list = useRef<VirtualizerHandle>(null);
   const showWanted = useEffectEvent(() => {
@@ -79,7 +80,7 @@ export function SectionList<Item>({
           ) : (
             <div
               key={keyOf(row.item)}
-              className={classNames(styles.row, row.isFirst && styles.first, row.isLast && styles.last)}
+              className={classNames(styles.row, styles[row.place], row.isLast && styles.last)}
             >
               {children(row.item)}
             </div>
@@ -92,12 +93,15 @@ export function SectionList<Item>({
 
 function sectionRows<Item>(section: Section<Item>, folded: FoldedSections | null): Row<Item>[] {
   const isFolded = folded?.has(section.id) ?? false;
-  const top: Row<Item> = { section, isFolded };
-  if (isFolded) return [top];
+  const top: Row<Item>[] = section.title || section.caption ? [{ section, isFolded }] : [];
+  if (isFolded) return top;
   const last = section.items.length - 1;
+  const placeOf = (index: number) => (index > 0 ? 'underRow' : section.title ? 'underTitle' : 'top');
   return [
-    top,
-    ...section.items.map((item, index) => ({ item, isFirst: index === 0, isLast: index === last })),
+    ...top,
+    ...section.items.map(
+      (item, index): Row<Item> => ({ item, place: placeOf(index), isLast: index === last }),
+    ),
   ];
 }
 
@@ -108,11 +112,15 @@ interface SectionTopProps {
 }
 
 const SectionTop = ({ section, isFolded, onToggle }: SectionTopProps) => (
-  <div className={classNames(styles.top, (isFolded || section.items.length === 0) && styles.folded)}>
+  <div
+    className={
+      section.title && classNames(styles.title, (isFolded || section.items.length === 0) && styles.folded)
+    }
+  >
     <SectionHeader
-      title={section.title}
+      title={section.title ?? section.caption ?? ''}
       detail={String(section.count ?? section.items.length)}
-      appearance="row"
+      appearance={section.title ? 'row' : 'label'}
       expanded={!isFolded}
       {...(onToggle && { onPress: () => onToggle(section.id) })}
     />
@@ -122,12 +130,15 @@ const SectionTop = ({ section, isFolded, onToggle }: SectionTopProps) => (
   </div>
 );
 
-/** How far below the beginning of what scrolls an element stands. */
+/** Finds what an element scrolls with, and tells how far below the beginning of that it stands. */
 function useOffset(element: RefObject<HTMLElement | null>, scroller: RefObject<HTMLElement | null>): number {
   const [offset, setOffset] = useState(0);
   useLayoutEffect(() => {
-    const [node, frame] = [element.current, scroller.current];
+    const node = element.current;
+    let frame = node?.parentElement;
+    while (frame && !/auto|scroll/.test(getComputedStyle(frame).overflowY)) frame = frame.parentElement;
     if (!node?.parentElement || !frame) return;
+    scroller.current = frame;
     const measure = () => {
       // A covered screen is not laid out.
       if (frame.offsetHeight === 0) return;

@@ -1,6 +1,9 @@
 export interface Section<Item> {
   id: string;
-  title: string;
+  /** The first row of its card. */
+  title?: string;
+  /** Above its card, in the title's place. */
+  caption?: string;
   items: readonly Item[];
   /** When not all of them have been loaded yet. */
   count?: number | undefined;

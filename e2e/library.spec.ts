@@ -219,3 +219,36 @@ test('a network proxy keeps its password through another port, and goes after a 
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await expect(page.getByText('No network proxies')).toBeVisible();
 });
+
+test('of long lists only what is near the window is drawn, and the last row can be reached @phone', async ({
+  page,
+  app,
+}) => {
+  inDatabase(app, (database) =>
+    database.exec(`
+      CREATE TEMP TABLE numbers AS
+        WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 300) SELECT n FROM numbers;
+      INSERT INTO snippets (id, name, orderIndex, createdAt, updatedAt, payload)
+        SELECT n, n, n, n, n, json_object('id', n || '', 'name', 'no. ' || n, 'content', 'ls', 'order', n) FROM numbers;
+      INSERT INTO port_forwards (id, updatedAt, payload)
+        SELECT n, 300 - n, json_object('id', n || '', 'name', 'no. ' || n, 'type', 'dynamic', 'hostId', 'h') FROM numbers`),
+  );
+  for (const [entry, action] of [
+    ['Snippets', 'Edit snippet no. '],
+    ['Port forwarding', 'Edit no. '],
+  ] as const) {
+    await openFromMore(page, entry);
+    const rows = page.getByRole('button', { name: action });
+    await expect(rows.first()).toBeVisible();
+    expect(await rows.count()).toBeLessThan(60);
+    const last = button(page, `${action}300`).first();
+    await expect(async () => {
+      await page
+        .locator('[data-page-scroll]:visible')
+        .last()
+        .evaluate((list) => list.scrollTo(0, 1e6));
+      await expect(last).toBeInViewport({ timeout: 1000 });
+    }).toPass();
+    await button(page, 'Back').click();
+  }
+});

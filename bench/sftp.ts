@@ -19,7 +19,8 @@ export async function rows(): Promise<Row[]> {
   if (existsSync('/dev/shm')) process.env.TMPDIR = '/dev/shm';
   const lab = await openLab();
   const lines = [
-    { port: await lab.start('sshd'), line: '', download: 1 },
+    // A fifth of its time goes into collecting the buffers that each byte passes through.
+    { port: await lab.start('sshd'), line: '', download: 0.85 },
     { port: await lab.start('delay'), line: ' over a 40 ms round trip', download: 3 },
   ];
   const file = `${lab.folder}/home/file`;

@@ -17,7 +17,7 @@ import { getVelmoraNativeModule, listenToEngine } from './engine-client/engine.t
 import { wasOpenedFor } from './leads-to-host.ts';
 import { hasEnded, isDown } from './managed-session.ts';
 import { portForwardConfigFromRule, portForwardSessionCanBeReleased } from './port-forward-rules.ts';
-import type { SSHSessionManager } from './session-manager.ts';
+import type { SessionDriver } from './session-manager.ts';
 import type { SessionStore } from './session-store.ts';
 
 /**
@@ -48,10 +48,7 @@ type Forward = { -readonly [Field in keyof ManagedPortForward]: ManagedPortForwa
 /** In milliseconds, before each new try to listen. A server may hold the port of a lost connection for minutes. */
 const retryDelays = [2000, 5000, 10_000, 30_000];
 
-type SessionOperations = Pick<
-  SSHSessionManager,
-  'openHostSession' | 'openZorvaneSession' | 'retry' | 'destroy'
->;
+type SessionOperations = Pick<SessionDriver, 'openHostSession' | 'openZorvaneSession' | 'retry' | 'destroy'>;
 
 /** Port forwards and the sessions that carry nothing else: those live as long as their forwards. */
 export function createPortForwards(sessions: SessionStore, manager: SessionOperations) {

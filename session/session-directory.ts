@@ -49,13 +49,13 @@ export abstract class SessionDirectory {
   getPreferredReturnSession(id: string): ManagedSSHSession | null {
     const closed = this.store.get(id);
     if (!closed) return null;
-    const isOpen = (each: ManagedSSHSession) =>
+    const isCandidate = (each: ManagedSSHSession) =>
       each.id !== id && each.purpose === 'terminal' && each.status !== 'disconnected';
-    const isSameHost = (each: ManagedSSHSession) => isOpen(each) && each.hostId === closed.hostId;
+    const isSameHost = (each: ManagedSSHSession) => isCandidate(each) && each.hostId === closed.hostId;
     return (
       this.mostRecent((each) => isSameHost(each) && each.target.kind === 'shell') ??
       this.mostRecent(isSameHost) ??
-      this.mostRecent(isOpen)
+      this.mostRecent(isCandidate)
     );
   }
 

@@ -29,11 +29,8 @@ import { createTmuxWorkspaces } from './tmux-workspaces.ts';
 /** In milliseconds, after its shell has ended: a page that shows the terminal closes it until then. */
 const timeToClose = 1500;
 
-/**
- * Drives and closes sessions, in the host: a page's `sshSessionManager` is another class. An id that no longer names a
- * session is never an error.
- */
-export class SSHSessionManager extends SessionDirectory {
+/** Drives and closes sessions, in the host. An id that no longer names a session is never an error. */
+export class SessionDriver extends SessionDirectory {
   private readonly client: NativeSSHClient;
   private readonly connector: SessionConnector;
 
@@ -178,7 +175,7 @@ export class SSHSessionManager extends SessionDirectory {
 /** All sessions of one owner, and all that runs over them. */
 export function createSessionManager(client: NativeSSHClient, reconnectDelays = usualReconnectDelays) {
   const store = new SessionStore();
-  const manager = new SSHSessionManager(client, store);
+  const manager = new SessionDriver(client, store);
   const { carriesPortForwards, ...portForwards } = createPortForwards(store, manager);
   const transfers = createSFTPTransfers(store, (id) => manager.destroy(id));
   const { hurry: reconnectNow } = startAutoReconnect({

@@ -94,7 +94,9 @@ export function ZorvaneAccessSettings({
             label={t('zorvane.access.proxyPort')}
             required
             value={value.upstreamProxyPort ? String(value.upstreamProxyPort) : ''}
-            onChangeText={(text) => onChange({ upstreamProxyPort: Number(text.replace(/\D/g, '')) })}
+            onChangeText={(text) =>
+              onChange({ upstreamProxyPort: Number(text.replace(/\D/g, '').slice(0, 5)) })
+            }
             placeholder="8080"
             inputMode="numeric"
             editable={!disabled}

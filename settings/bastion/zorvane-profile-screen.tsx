@@ -260,7 +260,7 @@ function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) 
           label={t(`zorvane.fields.${port}`)}
           required
           value={profile[port] ? String(profile[port]) : ''}
-          onChangeText={(text) => change({ [port]: Number(text.replace(/\D/g, '')) })}
+          onChangeText={(text) => change({ [port]: Number(text.replace(/\D/g, '').slice(0, 5)) })}
           placeholder={protocol === 'ssh' ? '2022' : '3390'}
           inputMode="numeric"
           editable={!saving}

@@ -3,15 +3,20 @@ import type { PortForwardRuntime } from '#contract/ssh/port-forwards.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 
-/** Where it listens: the real port once it runs. On which of its addresses a server listens is its own choice. */
+/**
+ * Where it listens: the real port once it runs. A server that is asked to listen for others may do so for itself alone:
+ * then its name stands for its address.
+ */
 export function listenText(
   rule: PortForwardRule,
   forward: PortForwardRuntime | null,
   serverName: string | undefined,
 ): string {
   const port = forward?.listenPort || rule.localPort || i18n.t('tools:portForwarding.automatic');
-  if (rule.type === 'remote') return joinAddress(serverName ?? '0.0.0.0', port);
-  return forward?.listenAddress ?? joinAddress(rule.listenHost || '127.0.0.1', port);
+  const { type, listenHost = '' } = rule;
+  if (type !== 'remote') return forward?.listenAddress ?? joinAddress(listenHost || '127.0.0.1', port);
+  const isForItself = /^(127\.|::1$|localhost$)/.test(listenHost);
+  return isForItself ? joinAddress(listenHost, port) : `${serverName ?? '0.0.0.0'}:${port}`;
 }
 
 /** Where the connections go. */

@@ -392,6 +392,7 @@ test('names that want to do harm are names and nothing else @phone', async ({ pa
     'a\u240a-b': Buffer.from('a\n-b'),
     'caf\ufffd': Buffer.from('caf\xe9', 'latin1'),
     [`${'é'.repeat(127)}x`]: Buffer.from(`${'é'.repeat(127)}x`),
+    '$(id).txt': Buffer.from('$(id).txt'),
   };
   for (const name of Object.values(names)) {
     const path = Buffer.concat([Buffer.from(`${folder}/`), name]);
@@ -409,14 +410,17 @@ test('names that want to do harm are names and nothing else @phone', async ({ pa
     await expect(page.getByText('Download complete').first()).toBeVisible();
     await button(page, `More actions for ${shown}`).click();
     await button(page, 'Rename').last().click();
-    await page.getByRole('textbox', { name: 'Rename' }).fill('renamed');
+    await expect(page.getByRole('textbox', { name: 'Rename' })).toBeFocused();
+    await page.keyboard.type('renamed');
     await button(page, 'Save name').click();
     // Another row has taken the place of the one whose menu was used.
     await expect(page.locator('button[aria-label^="More actions for"]:focus')).toBeAttached();
-    await button(page, 'More actions for renamed').click();
+    // What is typed leaves the ending alone.
+    const renamed = shown.endsWith('.txt') ? 'renamed.txt' : 'renamed';
+    await button(page, `More actions for ${renamed}`).click();
     await button(page, 'Delete').last().click();
     await button(page, 'Confirm delete').click();
-    await expect(button(page, 'File renamed')).toBeHidden();
+    await expect(button(page, `File ${renamed}`)).toBeHidden();
   }
   expect(readdirSync(folder)).toEqual([]);
   expect(readdirSync(join(app.dataFolder, 'documents/Downloads'))).toEqual([]);

@@ -35,7 +35,7 @@ export function freeName(wanted: string, isTaken: (name: string) => boolean): st
 }
 
 /** The ending begins with the last dot; a dot at the front begins none. */
-function splitEnding(name: string): [stem: string, ending: string] {
+export function splitEnding(name: string): [stem: string, ending: string] {
   const dot = name.lastIndexOf('.');
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
 }

@@ -13,6 +13,8 @@ export interface NameRequest {
   title: string;
   description: string;
   initialValue: string;
+  /** What is typed takes the place of this beginning: a file keeps its ending. */
+  marked?: string;
   actionLabel: string;
   /** Rejects with what is wrong: the dialog then stays. */
   submit: (name: string) => Promise<void>;
@@ -64,7 +66,7 @@ export function SFTPNameModal({ request, onClose, ...presence }: SFTPNameModalPr
           readOnly={isBusy}
           value={name}
           onChange={(event) => setName(event.target.value)}
-          onFocus={(event) => event.target.select()}
+          onFocus={({ target }) => target.setSelectionRange(0, (request.marked ?? initialValue).length)}
         />
         <FormMessage message={message} />
         <div className={styles.buttons}>

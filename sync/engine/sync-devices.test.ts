@@ -462,13 +462,19 @@ test('a text that no device would take keeps only the one that has it from synci
   const host = await phone.addHost({ name: 'web' });
   await phone.save(config, 'pw');
   await laptop.save(config, 'pw');
-  await phone.addHost({ ...host, name: 'web', remark: 'log '.repeat(50_000) });
-  await expect(phone.sync()).rejects.toThrow('errors:sync.unsoundRecord');
+  // As an earlier version has stored it.
+  await phone.device.kill();
+  const database = new DatabaseSync(join(root, 'wordy-phone', 'velmora-v1.db'));
+  database.exec(`UPDATE hosts SET payload = json_set(payload, '$.remark', printf('%200000d', 1))`);
+  database.close();
+  const again = await addDevice('wordy-phone');
+  await again.addHost({ name: 'mail' });
+  await expect(again.sync()).rejects.toThrow('errors:sync.unsoundRecord');
   await laptop.addHost({ name: 'db' });
   await laptop.sync();
-  await phone.addHost({ ...host, name: 'web', remark: 'log' });
-  await phone.sync();
-  expect(await phone.hosts()).toEqual(['db', 'web']);
+  await again.addHost({ ...host, name: 'web', remark: 'log' });
+  await again.sync();
+  expect(await again.hosts()).toEqual(['db', 'mail', 'web']);
 });
 
 test('a damaged cloud is never taken for an empty one, and can be written anew by who has seen the damage', async () => {

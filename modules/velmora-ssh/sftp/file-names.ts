@@ -1,5 +1,5 @@
-import iconv from 'iconv-lite';
 import type { TerminalEncoding } from '#contract/ssh/connection.ts';
+import { encodeText } from '#modules/velmora-ssh/terminal/text-encoding.ts';
 
 /** Names of files are bytes on the server and text in the app. Each name comes back as the bytes it was. */
 export interface FileNames {
@@ -18,11 +18,11 @@ export function createFileNames(encoding: TerminalEncoding): FileNames {
   const decoder = new TextDecoder(encoding, { fatal: true, ignoreBOM: true });
 
   function encode(path: string): Buffer {
-    if (!mark.test(path)) return iconv.encode(path, encoding);
+    if (!mark.test(path)) return encodeText(path, encoding);
     const parts = path.split(/([\uef80-\uefff])/);
     return Buffer.concat(
       parts.map((part) =>
-        mark.test(part) ? Buffer.from([part.charCodeAt(0) - firstMark]) : iconv.encode(part, encoding),
+        mark.test(part) ? Buffer.from([part.charCodeAt(0) - firstMark]) : encodeText(part, encoding),
       ),
     );
   }

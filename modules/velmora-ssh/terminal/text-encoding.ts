@@ -7,6 +7,10 @@ export function createTextDecoder(encoding: TerminalEncoding): (bytes: Buffer) =
   return (bytes) => decoder.decode(bytes, { stream: true });
 }
 
+/**
+ * A server gets the letters that were typed. "gb18030" writes them as GBK does and has all others too, where GBK would put a
+ * "?" in their place, which a shell takes for any letter.
+ */
 export function encodeText(text: string, encoding: TerminalEncoding): Buffer {
-  return encoding === 'gbk' ? iconv.encode(text, 'gbk') : Buffer.from(text);
+  return encoding === 'gbk' ? iconv.encode(text.toWellFormed(), 'gb18030') : Buffer.from(text);
 }

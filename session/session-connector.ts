@@ -12,7 +12,6 @@ import { classifyError, placeOfFailure } from '#core/errors/classify-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { recogniseServer } from '#core/hosts/known-host-store.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { localeFormat } from '#core/localization/locale-format.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { promptForChallenge, promptForRefusedLogin } from './authentication-prompt.ts';
@@ -23,6 +22,7 @@ import type { NativeSSHClient } from './engine-client/ssh-client.ts';
 import { findSessionServer } from './find-session-server.ts';
 import { wholeWay } from './leads-to-host.ts';
 import { type ManagedSSHSession, noConnection, type SessionCloseReason } from './managed-session.ts';
+import { momentInTerminal } from './moment-in-terminal.ts';
 import { RefusedPasswords } from './refused-passwords.ts';
 import { loginServers, SessionLogin } from './session-login.ts';
 import type { SessionStore } from './session-store.ts';
@@ -212,8 +212,7 @@ export class SessionConnector {
         ? translateError({ message: data, details }, 'errors:connection.disconnected')
         : i18n.t('terminal:connection.disconnected');
     // Its user may come back to it much later.
-    const time = localeFormat.formatDateTime(Date.now(), { dateStyle: 'short', timeStyle: 'short' });
-    this.showLine(id, `${text} (${time})`);
+    this.showLine(id, `${text}\n${momentInTerminal(Date.now())}`);
   }
 
   private connected(

@@ -1,5 +1,6 @@
 import headless from '@xterm/headless';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { formatMoment } from '#core/localization/format-moment.ts';
 import { labWorksHere } from '#lab/lab.ts';
 import { type LabSessions, startLabSessions } from '#lab/lab-sessions.ts';
 
@@ -61,6 +62,8 @@ describe.runIf(labWorksHere)('a new page', () => {
     await shows(id, /^goodbye[\s\S]*^Connection closed/m);
     await sessions.changePage();
     await shows(id, /^goodbye[\s\S]*^Connection closed/m);
+    // When, it learns as a number.
+    await shows(id, new RegExp(`^${formatMoment(Date.now()).slice(0, 10)}`, 'm'));
   });
 
   async function attachTmux(id: string): Promise<void> {

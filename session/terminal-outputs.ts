@@ -2,6 +2,7 @@ import type { Unlisten } from '#contract/listen.ts';
 import { pageBeginnings } from '#platform/shared-state.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
+import { writeMoments } from './moment-in-terminal.ts';
 import { type OutputListener, SessionOutputs } from './session-outputs.ts';
 import type { SessionStore } from './session-store.ts';
 
@@ -29,11 +30,14 @@ export class TerminalOutputs {
       }),
       // What came before a screen is on its way no more.
       module.listen('onScreen', async (screen) => {
-        await this.outputs.restore(screen.screenId, screen);
+        await this.outputs.restore(screen.screenId, { ...screen, text: writeMoments(screen.text) });
         const connection = this.sessions.get(screen.screenId)?.nativeSessionId;
         if (connection) this.acknowledge(screen.screenId, connection, screen.text.length);
       }),
-      module.listen('onScreenLine', ({ screenId, text }) => void this.outputs.append(screenId, text)),
+      module.listen(
+        'onScreenLine',
+        ({ screenId, text }) => void this.outputs.append(screenId, writeMoments(text)),
+      ),
       this.sessions.subscribe(() => this.followSessions()),
       pageBeginnings.listen(() => this.showAll()),
     ];

@@ -77,9 +77,10 @@ export interface DockerContainer {
   image: string;
   /** Docker's word; "running" enables stop and shell. */
   state: string;
-  /** For display, as are `createdAt` and `ports`. */
+  /** For display, as is `ports`. */
   status: string;
-  createdAt: string;
+  /** Milliseconds since 1970; 0 when unknown. */
+  createdAt: number;
   ports: string;
   networks: string[];
   /** Both empty outside a project. */
@@ -93,7 +94,7 @@ export interface DockerImage {
   repository: string;
   tag: string;
   size: string;
-  createdAt: string;
+  createdAt: number;
   /** Names of containers, stopped ones too. */
   usedBy: string[];
 }

@@ -1,4 +1,5 @@
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
+import { formatMoment } from '#core/localization/format-moment.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { formatFileSize } from './format-file-size.ts';
 
@@ -12,16 +13,5 @@ export function entryDetail({ isDir, size, mode, modTime }: SFTPEntry): string {
 }
 
 /** Milliseconds since 1970; 0 when unknown. */
-export function formatFileTime(time: number): string {
-  const date = new Date(time);
-  return time && !Number.isNaN(date.getTime()) ? times.format(date) : i18n.t('sftp:screen.unknownTime');
-}
-
-const twoDigits = '2-digit';
-const times = new Intl.DateTimeFormat(undefined, {
-  year: 'numeric',
-  month: twoDigits,
-  day: twoDigits,
-  hour: twoDigits,
-  minute: twoDigits,
-});
+export const formatFileTime = (time: number): string =>
+  formatMoment(time) || i18n.t('sftp:screen.unknownTime');

@@ -15,7 +15,6 @@ import {
 import { requireSoundRecords } from '#core/database/sound-records.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { rawErrorMessage } from '#core/errors/error-fields.ts';
-import { localeFormat } from '#core/localization/locale-format.ts';
 import { decryptSyncPayload } from '#sync/remote/sync-crypto.ts';
 import { parseSyncData } from '#sync/snapshot/sync-data-format.ts';
 import { lineageHere } from './lineage.ts';
@@ -53,8 +52,8 @@ export async function openRemote(
   }
 }
 
-export const passphraseChanged = ({ device, updatedAt }: SyncEnvelope): AppError =>
-  new AppError('errors:sync.passwordChanged', { device, time: localeFormat.formatDateTime(updatedAt) });
+export const passphraseChanged = ({ device }: SyncEnvelope): AppError =>
+  new AppError('errors:sync.passwordChanged', { device });
 
 /** A snapshot of the past, in clear text. Null when there is none, or nothing that opens it. */
 export async function openKept(

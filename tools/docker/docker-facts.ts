@@ -1,4 +1,6 @@
+import { formatMoment } from '#core/localization/format-moment.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import { stateLabel } from '#tools/panel/state-label.ts';
 import type { Fact } from '#tools/sheet/fact-list.tsx';
 import { containerName, type DockerItem, runningText } from './docker-item.ts';
 
@@ -31,7 +33,7 @@ export function dockerFacts(item: DockerItem): Fact[] {
     case 'project': {
       const { status, workingDir, configFiles } = item.project;
       return [
-        fact('status', status),
+        fact('status', stateLabel(status)),
         fact('running', runningText(item.project)),
         fact('workingDirectory', workingDir),
         fact('configFiles', configFiles.join(', ')),
@@ -41,7 +43,7 @@ export function dockerFacts(item: DockerItem): Fact[] {
       const { status, containers } = item.service;
       const images = new Set(containers.map(({ image }) => image));
       return [
-        fact('status', status),
+        fact('status', stateLabel(status)),
         fact('running', runningText(item.service)),
         fact('containers', containers.map(containerName).join(', ')),
         fact('image', [...images].filter(Boolean).join(', ')),
@@ -51,9 +53,9 @@ export function dockerFacts(item: DockerItem): Fact[] {
       const { id, state, image, createdAt, ports, networks, composeProject, composeService } = item.container;
       return [
         fact('id', id),
-        fact('status', state),
+        fact('status', stateLabel(state)),
         fact('image', image),
-        fact('createdAt', createdAt),
+        fact('createdAt', formatMoment(createdAt)),
         fact('ports', ports),
         fact('networks', networks.join(', ')),
         fact('composeProject', composeProject),
@@ -67,7 +69,7 @@ export function dockerFacts(item: DockerItem): Fact[] {
         fact('repository', repository),
         fact('tag', tag),
         fact('size', size),
-        fact('createdAt', createdAt),
+        fact('createdAt', formatMoment(createdAt)),
         fact('inUse', answer(usedBy.length > 0)),
       ];
     }

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { stateLabel } from '#tools/panel/state-label.ts';
 import { FactList } from '#tools/sheet/fact-list.tsx';
 import { StatusLine } from '#tools/sheet/status-line.tsx';
 import { ToolMenu } from '#tools/sheet/tool-menu.tsx';
@@ -12,6 +13,7 @@ import { DockerInspectModal } from './docker-inspect-modal.tsx';
 import { type DockerItem, resourceOf, stateOf, titleOf } from './docker-item.ts';
 import { RemovalSheet } from './removal-sheet.tsx';
 import { dockerTone, ResourceRow } from './resource-row.tsx';
+import { dockerStatusText } from './status-text.ts';
 import type { Docker } from './use-docker.ts';
 
 /** Of a service. The list of containers has all, and draws only those near the window. */
@@ -101,7 +103,7 @@ export function DockerResourceDetailModal({
       case 'service':
         return `${item.project.name} · ${t('docker.composeService')}`;
       case 'container':
-        return `${t('docker.views.containers')} · ${item.container.status || item.container.state}`;
+        return `${t('docker.views.containers')} · ${dockerStatusText(item.container.status) || stateLabel(item.container.state)}`;
       default:
         return t(`docker.views.${item.kind}s`);
     }

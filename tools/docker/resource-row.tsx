@@ -1,5 +1,7 @@
 import { Box, Boxes, ChevronRight, Database, Image, Network } from 'lucide-react';
+import { formatMoment } from '#core/localization/format-moment.ts';
 import { PanelRow } from '#tools/panel/panel-row.tsx';
+import { stateLabel } from '#tools/panel/state-label.ts';
 import { StatusDot } from '#tools/panel/status-dot.tsx';
 import type { StatusTone } from '#tools/panel/status-tone.ts';
 import { classNames } from '#ui/controls/class-names.ts';
@@ -9,6 +11,7 @@ import { Name } from '#ui/controls/name.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { type DockerItem, runningText, stateOf, titleOf } from './docker-item.ts';
 import styles from './resource-row.module.css';
+import { dockerStatusText } from './status-text.ts';
 
 interface ResourceRowProps {
   item: DockerItem;
@@ -57,10 +60,14 @@ export function ResourceRow({ item, disabled, onPress }: ResourceRowProps) {
         return [item.service.containers[0]?.image || t('docker.composeService')];
       case 'container': {
         const { image, status, state: word, ports } = item.container;
-        return [image, status || word, ports];
+        return [image, dockerStatusText(status) || stateLabel(word), ports];
       }
       case 'image':
-        return [item.image.size, item.image.createdAt, item.image.usedBy.length > 0 && t('docker.inUse')];
+        return [
+          item.image.size,
+          formatMoment(item.image.createdAt),
+          item.image.usedBy.length > 0 && t('docker.inUse'),
+        ];
       case 'volume': {
         const { driver, scope, size, inUse } = item.volume;
         return [driver, scope, size, inUse && t('docker.inUse')];

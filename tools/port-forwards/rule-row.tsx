@@ -1,6 +1,6 @@
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
+import { formatMoment } from '#core/localization/format-moment.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { localeFormat } from '#core/localization/locale-format.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import { isZorvanePortForwardTarget } from '#core/port-forwards/zorvane-port-forward-target.ts';
 import type { ManagedPortForward } from '#session/port-forwards.ts';
@@ -86,7 +86,7 @@ export function RuleRow({ rule, host, bastionLabel, forward }: RuleRowProps) {
     // The message has told all of it.
     const [reason] = forward?.problem?.split(/\n|(?<=\. )|(?<=。)/) ?? [];
     if (isOn || !reason || !forward?.runtime || !forward.offSince) return isOn ? reason : undefined;
-    const time = localeFormat.formatDateTime(forward.offSince, { dateStyle: 'short', timeStyle: 'short' });
+    const time = formatMoment(forward.offSince);
     return t('portForwarding.offSince', { time, reason });
   }
 

@@ -1,4 +1,5 @@
 import type { ProcessSummary } from '#contract/ssh/processes.ts';
+import { formatMoment } from '#core/localization/format-moment.ts';
 import { formatFileSize } from '#sftp/entries/format-file-size.ts';
 import { PanelRow } from '#tools/panel/panel-row.tsx';
 import { StatusDot } from '#tools/panel/status-dot.tsx';
@@ -27,7 +28,7 @@ export const ProcessRow = ({ process, sort, onPress }: ProcessRowProps) => {
       <StatusDot tone={processTone(state)} />
       <span className={styles.name}>{name}</span>
       <span>PID {pid}</span>
-      <span className={styles.origin}>{`${user} · ${startedAt || elapsed || '—'}`}</span>
+      <span className={styles.origin}>{`${user} · ${formatMoment(startedAt) || elapsed || '—'}`}</span>
       <span className={classNames(styles.memory, sort === 'memory' && styles.sorted)}>{memory}</span>
       <span className={classNames(styles.cpu, sort === 'cpu' && styles.sorted)}>{cpu}</span>
     </PanelRow>

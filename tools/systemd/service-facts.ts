@@ -1,8 +1,9 @@
 import type { SystemdServiceDetail } from '#contract/ssh/systemd.ts';
+import { formatMoment } from '#core/localization/format-moment.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { formatSystemdBytes } from '#sftp/entries/format-file-size.ts';
+import { stateLabel } from '#tools/panel/state-label.ts';
 import type { Fact } from '#tools/sheet/fact-list.tsx';
-import { systemdStateLabel } from './service-texts.ts';
 
 export function serviceFacts(detail: SystemdServiceDetail, openFile: (path: string) => void): Fact[] {
   const { activeState, subState, mainPid, memoryCurrent, fragmentPath } = detail;
@@ -11,16 +12,16 @@ export function serviceFacts(detail: SystemdServiceDetail, openFile: (path: stri
     value,
   ];
   return [
-    fact('loadState', systemdStateLabel(detail.loadState)),
-    fact('status', `${systemdStateLabel(activeState)} · ${systemdStateLabel(subState)}`),
-    fact('boot', systemdStateLabel(detail.unitFileState)),
+    fact('loadState', stateLabel(detail.loadState)),
+    fact('status', `${stateLabel(activeState)} · ${stateLabel(subState)}`),
+    fact('boot', stateLabel(detail.unitFileState)),
     fact('mainProcess', mainPid || undefined),
     fact('exitStatus', detail.execMainStatus),
     fact('memory', memoryCurrent ? formatSystemdBytes(memoryCurrent) : undefined),
     fact('tasks', detail.tasksCurrent),
     fact('restartCount', detail.restartCount),
-    fact('startedAt', detail.activeEnterAt),
-    fact('stoppedAt', detail.inactiveEnterAt),
+    fact('startedAt', formatMoment(detail.activeEnterAt)),
+    fact('stoppedAt', formatMoment(detail.inactiveEnterAt)),
     [...fact('configFile', fragmentPath), fragmentPath ? () => openFile(fragmentPath) : undefined],
   ];
 }

@@ -1,28 +1,5 @@
 import type { SystemdUnitState } from '#contract/ssh/systemd.ts';
-import { i18n } from '#core/localization/i18n.ts';
 import type { StatusTone } from '#tools/panel/status-tone.ts';
-
-const stateNames = {
-  active: 'active',
-  inactive: 'inactive',
-  failed: 'failed',
-  loaded: 'loaded',
-  activating: 'activating',
-  deactivating: 'deactivating',
-  reloading: 'reloading',
-  enabled: 'enabled',
-  'enabled-runtime': 'enabledRuntime',
-  disabled: 'disabled',
-  static: 'static',
-  masked: 'masked',
-  '': 'unknown',
-} as const;
-
-/** systemd's word in the user's language; one that has no translation as it stands. */
-export const systemdStateLabel = (word: string): string =>
-  Object.hasOwn(stateNames, word)
-    ? i18n.t(`tools:systemdStates.${stateNames[word as keyof typeof stateNames]}`)
-    : word;
 
 type ActiveState = Pick<SystemdUnitState, 'activeState' | 'subState'>;
 

@@ -6,13 +6,13 @@ import { sshSessionManager } from '#session/sessions.ts';
 import type { DockToolProps } from '#terminal/dock/dock-tools.tsx';
 import { DockButton, RefreshButton } from '#tools/panel/dock-button.tsx';
 import { PanelMessage, PanelSpinner } from '#tools/panel/panel-message.tsx';
+import { stateLabel } from '#tools/panel/state-label.ts';
 import { ToolPanel } from '#tools/panel/tool-panel.tsx';
 import { usePolledAnswer } from '#tools/panel/use-polled-answer.ts';
 import { Kept } from '#ui/controls/kept.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { SectionList } from '#ui/section-list/section-list.tsx';
 import { type ServiceFilter, serviceSections } from './service-sections.ts';
-import { systemdStateLabel } from './service-texts.ts';
 import styles from './systemd-panel.module.css';
 import { SystemdServiceDetailModal } from './systemd-service-detail-modal.tsx';
 import { SystemdServiceRow } from './systemd-service-row.tsx';
@@ -107,7 +107,7 @@ export function SystemdPanel({ session, interactions }: DockToolProps) {
     const count = sections.reduce((sum, { items }) => sum + items.length, 0);
     return [
       `systemd ${status.version}`.trim(),
-      systemdStateLabel(status.systemState),
+      stateLabel(status.systemState),
       filter === 'all' ? all.length : `${t(`systemd.filters.${filter}`)} ${count}/${all.length}`,
     ].join(' · ');
   }

@@ -1,7 +1,8 @@
 import type { SystemdService } from '#contract/ssh/systemd.ts';
 import { PanelRow } from '#tools/panel/panel-row.tsx';
+import { stateLabel } from '#tools/panel/state-label.ts';
 import { StatusDot } from '#tools/panel/status-dot.tsx';
-import { serviceTone, systemdStateLabel } from './service-texts.ts';
+import { serviceTone } from './service-texts.ts';
 import styles from './systemd-service-row.module.css';
 
 interface SystemdServiceRowProps {
@@ -11,7 +12,7 @@ interface SystemdServiceRowProps {
 
 export function SystemdServiceRow({ service, onPress }: SystemdServiceRowProps) {
   const { name, description, activeState, subState, unitFileState } = service;
-  const state = systemdStateLabel(activeState);
+  const state = stateLabel(activeState);
   const tone = serviceTone(service);
   return (
     <PanelRow className={styles.row} aria-label={`${name}, ${state}`} onClick={onPress}>
@@ -20,8 +21,8 @@ export function SystemdServiceRow({ service, onPress }: SystemdServiceRowProps) 
       <span className={styles.state} data-tone={tone}>
         {state}
       </span>
-      <span className={styles.description}>{description || systemdStateLabel(subState)}</span>
-      <span className={styles.boot}>{systemdStateLabel(unitFileState)}</span>
+      <span className={styles.description}>{description || stateLabel(subState)}</span>
+      <span className={styles.boot}>{stateLabel(unitFileState)}</span>
     </PanelRow>
   );
 }

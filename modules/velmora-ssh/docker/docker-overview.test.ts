@@ -63,7 +63,7 @@ test("reads Docker's own answers", async () => {
       {
         name: 'shop-web-1',
         status: 'Up 3 hours (healthy)',
-        createdAt: '2024-11-02 10:11:12',
+        createdAt: Date.UTC(2024, 10, 2, 9, 11, 12),
         ports: '0.0.0.0:8080->80/tcp, [::]:8080->80/tcp',
         networks: ['proxy', 'shop_default'],
       },
@@ -95,7 +95,7 @@ test('shows texts, whatever stands in their place', async () => {
     {
       image: '',
       status: '',
-      createdAt: '7',
+      createdAt: 0,
       ports: '',
       networks: [],
       name: '',

@@ -73,7 +73,8 @@ export async function dockerOverview({ stdout, stderr, exitCode }: CommandResult
   };
 }
 
-interface ListedContainer extends Pick<DockerContainer, 'id' | 'image' | 'status' | 'createdAt' | 'ports'> {
+interface ListedContainer extends Pick<DockerContainer, 'id' | 'image' | 'status' | 'ports'> {
+  createdAt: string;
   /** Separated by commas. */
   networks: string;
 }
@@ -203,7 +204,7 @@ function describeContainer(
     ...container,
     name: nameOf(detail),
     state: detail.state,
-    createdAt: withoutZone(container.createdAt),
+    createdAt: timeOf(container.createdAt),
     networks: container.networks.split(',').filter(Boolean),
     composeProject: (isService && labels['com.docker.compose.project']) || '',
     composeService: (isService && labels['com.docker.compose.service']) || '',
@@ -212,17 +213,20 @@ function describeContainer(
 
 const nameOf = ({ name }: ContainerDetail) => name.replace(/^\//, '');
 
-function describeImages(images: DockerImage[], users: Map<string, ContainerDetail[]>): DockerImage[] {
+type ListedImage = Omit<DockerImage, 'createdAt' | 'usedBy'> & { createdAt: string };
+
+function describeImages(images: ListedImage[], users: Map<string, ContainerDetail[]>): DockerImage[] {
   const counts = Map.groupBy(images, ({ id }) => id);
   return images
     .map((image) => ({
       ...image,
       // An image with several names loses only the one that the user has picked.
       id: (counts.get(image.id)?.length ?? 0) > 1 ? `${image.repository}:${image.tag} ${image.id}` : image.id,
-      createdAt: withoutZone(image.createdAt),
+      createdAt: timeOf(image.createdAt),
       usedBy: (users.get(image.id) ?? []).map(nameOf).sort(),
     }))
     .sort(by(({ repository, tag, id }) => `${repository}:${tag} ${id}`));
 }
 
-const withoutZone = (time: string) => time.replace(/ [+-]\d{4} .*$/s, '');
+/** Of "2024-11-02 10:11:12 +0100 CET". */
+const timeOf = (text: string) => Date.parse(/^[\d-]{10} [\d:]{8} [+-]\d{4}/.exec(text)?.[0] ?? '') || 0;

@@ -49,7 +49,7 @@ export async function linuxProcesses(facts: string[], wantedPid: number): Promis
         user: names.get(ownerId) ?? ownerId,
         state: processState(state),
         times: () => ({
-          startedAt: bootTime ? localTime(Number(bootTime) + sinceBoot) : '',
+          startedAt: bootTime ? Math.round(1000 * (Number(bootTime) + sinceBoot)) : 0,
           elapsed: duration(clock - sinceBoot),
           cpuTime: duration(cpuSeconds),
         }),
@@ -75,8 +75,6 @@ const ownerLine = /^(\d+)\/status:(?:Uid:\s*\d+\s+(\d+)|VmRSS:\s*(\d+))/gm;
 
 /** A program names itself, also ") S 1" or with a line feed; the long row of numbers it can't imitate. */
 const statLine = /^(\d+) \(([\s\S]{0,64}?)\) (\S(?: -?\d+){30,100})$/gm;
-
-const localTime = (seconds: number) => new Date(seconds * 1000).toLocaleString('sv-SE');
 
 /** The kernel numbers terminals by their driver and place. */
 function terminalName(number: number): string {

@@ -48,7 +48,7 @@ describe.skipIf(!labWorksHere)('processes', () => {
       expect(found.memoryBytes).toBeGreaterThan(100_000);
       return found;
     });
-    expect(Math.abs(Date.parse(odd.startedAt) - Date.now())).toBeLessThan(60_000);
+    expect(Math.abs(odd.startedAt - Date.now())).toBeLessThan(60_000);
     expect(await engine.getProcessDetail(id, odd.pid, odd.identity)).toMatchObject({
       parentName: 'bash',
       tty: expect.stringMatching(/^pts\/\d+$/),
@@ -164,7 +164,13 @@ test('servers without /proc are read from the columns of their "ps"', async () =
   ];
   const shown = (await psProcesses(mac, 501)).processes.map((each) => ({ ...each, ...each.times() }));
   expect(shown).toMatchObject([
-    { pid: 1, name: 'launchd', elapsed: '1-05:04:05', state: 'sleeping' },
+    {
+      pid: 1,
+      name: 'launchd',
+      startedAt: Date.UTC(2024, 0, 1, 10),
+      elapsed: '1-05:04:05',
+      state: 'sleeping',
+    },
     {
       identity: '501 Tue Jan 2 15:03:05 2024',
       name: 'My App',

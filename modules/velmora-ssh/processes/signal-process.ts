@@ -37,7 +37,7 @@ export function killAsRoot(pid: number, identity: string, signal: 'TERM' | 'KILL
   const [, ticks] = /^\d+ (\d+) /.exec(identity) ?? [];
   const isSame = ticks
     ? `grep -qE "[)] .( [0-9-]+){18} ${ticks} " /proc/${pid}/stat`
-    : `LC_ALL=C ps -o lstart= -p ${pid} | tr -s " " | grep -q "${identity.replace(/^\d+ /, '')}"`;
+    : `LC_ALL=C TZ=UTC0 ps -o lstart= -p ${pid} | tr -s " " | grep -q "${identity.replace(/^\d+ /, '')}"`;
   return `${sudo} sh -c '${isSame} && kill -${signal} ${pid} || echo "PID ${pid} has ended."'`;
 }
 
@@ -46,7 +46,7 @@ const replaced = 4;
 const noSudo = 5;
 
 // Builds the same identity as the lists of processes.
-const script = `export LC_ALL=C
+const script = `export LC_ALL=C TZ=UTC0
 pid=$1 identity=$2 signal=$3
 if [ -r /proc/self/stat ]; then
   stat=$(cat "/proc/$pid/stat") || exit ${gone}

@@ -8,7 +8,7 @@ export async function readServiceDetail(
   unit: string,
   userScope: boolean,
 ): Promise<SystemdServiceDetail> {
-  const script = 'manage show -- "$1"';
+  const script = 'export TZ=UTC; manage show -- "$1"';
   const { stdout, stderr } = await runSystemctl(connection, userScope, script, [checkedUnit(unit)]);
   const [facts] = await readProperties(stdout);
   if (!facts?.Id) throw commandFailure(stderr);
@@ -29,13 +29,16 @@ export async function readServiceDetail(
     ...(memoryCurrent !== undefined && { memoryCurrent }),
     ...(tasksCurrent !== undefined && { tasksCurrent }),
     ...(restartCount !== undefined && { restartCount }),
-    activeEnterAt: facts.ActiveEnterTimestamp ?? '',
-    inactiveEnterAt: facts.InactiveEnterTimestamp ?? '',
+    activeEnterAt: timeOf(facts.ActiveEnterTimestamp),
+    inactiveEnterAt: timeOf(facts.InactiveEnterTimestamp),
     fragmentPath: facts.FragmentPath ?? '',
     canStart: facts.CanStart === 'yes',
     canStop: facts.CanStop === 'yes',
   };
 }
+
+/** Of "Wed 2026-12-30 04:58:23 UTC". */
+const timeOf = (text = ''): number => Date.parse(text.slice(0, 40)) || 0;
 
 /** "[not set]" and the largest number of 64 bits stand for none. */
 function numberOf(text = ''): number | undefined {

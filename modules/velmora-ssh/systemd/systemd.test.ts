@@ -83,7 +83,9 @@ cat ~/bin/refusal >&2; exit 1`,
     expect(before).not.toHaveProperty('execMainStatus');
     expect(await detail('broken.service')).toMatchObject({ execMainStatus: 1 });
     expect(await act(root, 'demo.service', 'restart', false)).toEqual({ success: true });
-    expect((await detail('demo.service')).mainPid).not.toBe(mainPid);
+    const after = await detail('demo.service');
+    expect(after.mainPid).not.toBe(mainPid);
+    expect(Math.abs(after.activeEnterAt - Date.now())).toBeLessThan(60_000);
     expect(await act(root, 'missing.service', 'start', false)).toMatchObject({
       success: false,
       details: { message: expect.stringContaining('not found') },

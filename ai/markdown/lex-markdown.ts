@@ -1,4 +1,5 @@
-import { lexer, type Token, Tokenizer } from 'marked';
+import { Hooks, lexer, type Token, Tokenizer } from 'marked';
+import { webAddress } from '#contract/web-address.ts';
 
 /** The blocks of a text. One that is built to overwhelm the reader comes back as it is. */
 export function lexMarkdown(text: string): Token[] {
@@ -6,7 +7,7 @@ export function lexMarkdown(text: string): Token[] {
   // Lists and quotes in each other take time that grows with the square of their depth.
   if (/^([ \t]*(>|([-*+]|\d{1,9}[.)])[ \t])){30}|^[ \t]{80,}[-*+\d]/m.test(text)) return plain(text);
   try {
-    return lexer(text, { gfm: true, tokenizer: new PatientTokenizer() });
+    return lexer(text, { gfm: true, tokenizer: new PatientTokenizer(), hooks });
   } catch {
     return plain(text);
   }
@@ -28,7 +29,23 @@ function longCode(text: string): Token {
 const mostSearched = 2_000_000;
 const mostCells = 20_000;
 
-/** Each mark of emphasis or deletion is searched for its end: where thousands have none, that would hold up the page. */
+/** Letters of languages that have no blanks between words, and the signs of these. */
+const unparted = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]`;
+const theirSign = String.raw`[\u2014\u2018-\u201d\u2026\u3001-\u303f\uff01-\uff65]`;
+const anySign = String.raw`[!-)+-\/:-@[-^\x60{-}]`;
+const innerSigns = new RegExp(
+  String.raw`${theirSign}(?=\*)|${theirSign}(?<=\*.)|${anySign}(?=\*+${unparted})|${anySign}(?<=${unparted}\*+.)`,
+  'gu',
+);
+/** As a letter a sign beside a mark lets the word begin or end there. */
+const hooks = Object.assign(new Hooks(), {
+  emStrongMask: (text: string) => text.replace(innerSigns, 'x'),
+});
+
+/**
+ * Each mark of emphasis or deletion is searched for its end: where thousands have none, that would hold up the page. And in
+ * Chinese a word beside a sign can be bold too, and an address end there.
+ */
 class PatientTokenizer extends Tokenizer {
   private searched = 0;
   private cells = 0;
@@ -41,8 +58,18 @@ class PatientTokenizer extends Tokenizer {
     return super.table(text);
   }
 
-  override emStrong(...given: Parameters<Tokenizer['emStrong']>): ReturnType<Tokenizer['emStrong']> {
-    return this.count(/^[*_]/, given[0], super.emStrong(...given));
+  override emStrong(text: string, masked: string, before = ''): ReturnType<Tokenizer['emStrong']> {
+    const run = /^\*+/.exec(text)?.[0].length;
+    const isInner = run && text[run] !== 'x' && masked[masked.length - text.length + run] === 'x';
+    return this.count(/^[*_]/, text, super.emStrong(text, masked, isInner ? '' : before));
+  }
+
+  override url(text: string): ReturnType<Tokenizer['url']> {
+    const link = super.url(text);
+    const [href] = (link && webAddress.exec(link.href)) ?? [];
+    if (!link || !href) return link;
+    const raw = link.raw.slice(0, link.raw.length - (link.href.length - href.length));
+    return { ...link, raw, text: raw, href, tokens: [{ type: 'text', raw, text: raw }] };
   }
 
   override del(...given: Parameters<Tokenizer['del']>): ReturnType<Tokenizer['del']> {

@@ -11,6 +11,10 @@ test.each([
   ['- a\n  - b\n  - c\n- d', '• a\n• b\n• c\n• d'],
   ['| a | b |\n|---|---|\n| 1 | `2` |\n| 3 | 4 |', 'a\tb\n1\t2\n3\t4'],
   ['```js\nif (a)\n  b &amp; c\n```\nThen &amp; `&lt;`', 'if (a)\n  b &amp; c\n\nThen & &lt;'],
+  [
+    '**注意：**看 https://a.example/x，再**`a`(b)**后用**“c”**。',
+    '注意：看 https://a.example/x，再a(b)后用“c”。',
+  ],
   ['<b>x</b>\n\n---\n\n> quote', '<b>x</b>\n\n\nquote'],
 ])('plain text of %j', (markdown, expected) => {
   expect(markdownPlainText(markdown)).toBe(expected);

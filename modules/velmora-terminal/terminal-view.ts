@@ -9,6 +9,7 @@ import {
   type TerminalViewProperties,
   terminalFontSize,
 } from '#contract/terminal-view.ts';
+import { webAddress } from '#contract/web-address.ts';
 import { copyByMouse } from './copy-by-mouse.ts';
 import { followCornerText } from './corner-text.ts';
 import { encodeTerminalKey, isTerminalKey, type KeyModifiers } from './key-encoding.ts';
@@ -104,7 +105,7 @@ export class TerminalView implements TerminalViewCommands {
     keepProgramsOnScreen(this.terminal);
     saveUnderlines(this.terminal);
     this.beginTurn = takeTurns(this.terminal);
-    this.terminal.loadAddon(new WebLinksAddon(openLink));
+    this.terminal.loadAddon(new WebLinksAddon(openLink, { urlRegex: webAddress }));
     setCharacterWidths(this.terminal, new Unicode11Addon());
     this.reportInput();
     followCornerText(this.terminal, (hasText) => this.events.onCornerText?.({ hasText }));

@@ -1,7 +1,10 @@
-/** A text in order, with its web addresses apart. The mark behind an address belongs to the sentence. */
-export function splitLinks(text: string): { text: string; isLink: boolean }[] {
-  return text
-    .split(/(https?:\/\/[^\s<>"']*[^\s<>"'.,;:!?)}\]])/i)
+import { webAddress } from '#contract/web-address.ts';
+
+const link = new RegExp(`(${webAddress.source})`, webAddress.flags);
+
+/** A text in order, with its web addresses apart. */
+export const splitLinks = (text: string): { text: string; isLink: boolean }[] =>
+  text
+    .split(link)
     .map((part, index) => ({ text: part, isLink: index % 2 === 1 }))
     .filter((part) => part.text);
-}

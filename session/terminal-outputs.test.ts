@@ -50,7 +50,11 @@ describe.runIf(labWorksHere)('a new page', () => {
       await sessions.lab.start('sshd.b', { port });
       await sessions.until(id, ({ status }) => status === 'connected');
       await vi.waitFor(() => expect(terminal.buffer.active.type).toBe('normal'));
+      // When it broke, each page writes in its own zone.
+      const day = new RegExp(`^before[^]*^${formatMoment(Date.now()).slice(0, 10)}`, 'm');
+      await shows(id, day);
       await sessions.changePage();
+      await shows(id, day);
       await sessions.manager.write(id, 'echo af""ter\r');
       await shows(id, /^before[\s\S]*has been lost[\s\S]*^after/m);
     },
@@ -62,8 +66,6 @@ describe.runIf(labWorksHere)('a new page', () => {
     await shows(id, /^goodbye[\s\S]*^Connection closed/m);
     await sessions.changePage();
     await shows(id, /^goodbye[\s\S]*^Connection closed/m);
-    // When, it learns as a number.
-    await shows(id, new RegExp(`^${formatMoment(Date.now()).slice(0, 10)}`, 'm'));
   });
 
   async function attachTmux(id: string): Promise<void> {

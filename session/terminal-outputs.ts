@@ -25,7 +25,7 @@ export class TerminalOutputs {
     const module = getVelmoraNativeModule();
     const unlisten = [
       module.listen('onData', async ({ sessionId, screenId, data }) => {
-        await this.outputs.append(screenId, data);
+        await this.outputs.append(screenId, writeMoments(data));
         this.acknowledge(screenId, sessionId, data.length);
       }),
       // What came before a screen is on its way no more.

@@ -1,7 +1,9 @@
 import type { ClientChannel } from 'ssh2';
 import { failureWords } from '#contract/failure.ts';
+import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 import type { Connection } from './connection/connection.ts';
 import { terminate } from './connection/ssh2-internals.ts';
+import { decodeText } from './terminal/text-encoding.ts';
 
 export interface CommandResult {
   stdout: string;
@@ -10,8 +12,10 @@ export interface CommandResult {
   exitCode: number | null;
 }
 
-interface AnswerOptions {
-  timeout?: number;
+export interface AnswerOptions {
+  timeout?: number | undefined;
+  /** Of what programs say. Those of the system, such as Docker, always speak UTF-8. */
+  encoding?: TerminalEncoding;
   /** Bytes. */
   largestAnswer?: number;
 }
@@ -28,7 +32,7 @@ export async function collectAnswer(
   { client }: Connection,
   channel: ClientChannel,
   input: string | Buffer,
-  { timeout = 15_000, largestAnswer = 8 * 1024 * 1024 }: AnswerOptions = {},
+  { timeout = 15_000, encoding = 'utf-8', largestAnswer = 8 * 1024 * 1024 }: AnswerOptions = {},
 ): Promise<CommandResult> {
   const { promise, resolve, reject } = Promise.withResolvers<CommandResult>();
   const stdout: Buffer[] = [];
@@ -47,12 +51,13 @@ export async function collectAnswer(
     terminate(client, channel);
     channel.close();
   };
+  const read = (parts: Buffer[]) => decodeText(Buffer.concat(parts), encoding);
   const timer = setTimeout(() => give(new Error(failureWords.commandTooSlow)), timeout);
   channel.on('data', collect(stdout)).on('error', reject);
   channel.stderr.on('data', collect(stderr));
   channel.on('close', (exitCode: number | null | undefined) => {
     if (exitCode === undefined) reject(new Error(failureWords.commandCutOff));
-    else resolve({ stdout: join(stdout), stderr: join(stderr), exitCode });
+    else resolve({ stdout: read(stdout), stderr: read(stderr), exitCode });
   });
   channel.end(input);
   return promise.finally(() => clearTimeout(timer));
@@ -60,5 +65,3 @@ export async function collectAnswer(
 
 /** What each piece takes beside its content: a server may send single characters. */
 const sizeOfPiece = 100;
-
-const join = (parts: Buffer[]) => Buffer.concat(parts).toString();

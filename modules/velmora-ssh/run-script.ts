@@ -1,8 +1,9 @@
 import { createFailure, type Failure, toldByServer } from '#contract/failure.ts';
 import type { Connection } from './connection/connection.ts';
 import { quoteForShell } from './quote-for-shell.ts';
-import { type CommandResult, collectAnswer } from './run-command.ts';
+import { type AnswerOptions, type CommandResult, collectAnswer } from './run-command.ts';
 import { answerMark, noShell, printMark, startReader } from './start-reader.ts';
+import { encodeText } from './terminal/text-encoding.ts';
 
 /** Where tools are that a shell without a login often doesn't find. */
 export const furtherFolders =
@@ -16,10 +17,13 @@ export async function runScript(
   connection: Connection,
   script: string,
   args: (string | Buffer)[] = [],
-  timeout?: number,
+  options: Pick<AnswerOptions, 'timeout' | 'encoding'> = {},
 ): Promise<CommandResult> {
+  const encode = (text: string) => encodeText(text, options.encoding ?? 'utf-8');
   // Names of files are bytes, which need not be text.
-  const words = args.map((arg) => quoteForShell(Buffer.from(arg as string).toString('latin1')));
+  const words = args.map((arg) =>
+    quoteForShell((typeof arg === 'string' ? encode(arg) : arg).toString('latin1')),
+  );
   const rest = `
 PATH=$PATH:${furtherFolders}
 ${printMark}; ${printMark} >&2
@@ -27,9 +31,9 @@ ${printMark}; ${printMark} >&2
 ${script}
 } </dev/null
 `;
-  const input = Buffer.concat([Buffer.from(`set -- ${words.join(' ')}`, 'latin1'), Buffer.from(rest)]);
+  const input = Buffer.concat([Buffer.from(`set -- ${words.join(' ')}`, 'latin1'), encode(rest)]);
   const channel = await startReader(connection, 'exec /bin/sh');
-  const result = await collectAnswer(connection, channel, input, timeout ? { timeout } : {});
+  const result = await collectAnswer(connection, channel, input, options);
   const { stdout, stderr, exitCode } = result;
   if (!stdout.includes(answerMark)) throw noShell(stderr || stdout);
   if (hasMore(stdout, '\n') || hasMore(stdout, '\0')) throw createFailure('The command says more than fits.');

@@ -2,8 +2,10 @@ import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
+import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { runs, startLabAgent, uses } from '#lab/lab-agent.ts';
+import { encodeText } from '#modules/velmora-ssh/terminal/text-encoding.ts';
 
 describe.runIf(labWorksHere)('a look', () => {
   let lab: Lab;
@@ -30,13 +32,17 @@ describe.runIf(labWorksHere)('a look', () => {
     });
 
   /** Runs the commands and gives what became of each: how it went, what made it more than a look, and what it said. */
-  async function look(commands: string[], policy: ApprovalPolicy = 'balanced') {
+  async function look(
+    commands: string[],
+    policy: ApprovalPolicy = 'balanced',
+    encoding: TerminalEncoding = 'utf-8',
+  ) {
     const answers = commands.map((command) => runs(command));
     const agent = await startLabAgent(({ body }) =>
       body.model === 'reviewer' ? { text: '{"verdict": "approve"}' } : (answers.shift() ?? { text: 'Done.' }),
     );
     onTestFinished(() => agent.close());
-    const chat = await agent.start({ terminal: await agent.openTerminal(port) }, { policy });
+    const chat = await agent.start({ terminal: await agent.openTerminal(port, { encoding }) }, { policy });
     chat.decide = () => 'reject';
     await chat.say('Go');
     return chat.executions().map(({ state, arguments: given, result }) => {
@@ -84,6 +90,23 @@ describe.runIf(labWorksHere)('a look', () => {
     };
     const found = await look(Object.keys(looks));
     expect(found.map(({ output }) => output)).toEqual(Object.values(looks));
+  });
+
+  test('speaks the encoding of its host, and knows a password in either', async () => {
+    inHome('mkdir gbk');
+    const put = (name: string, text: Buffer) =>
+      writeFile(Buffer.concat([Buffer.from(`${lab.folder}/home/gbk/`), encodeText(name, 'gbk')]), text);
+    await put('报告.py', encodeText('磁盘已满\n', 'gbk'));
+    await put('a.py', encodeText('# 密码：tigerlily\n', 'gbk'));
+    await put('b.py', Buffer.from('# 密码：tigerlily\n'));
+    const commands = ['cd gbk; ls 报*; cat 报告.py', 'cat gbk/a.py', 'cat gbk/b.py', 'echo 東'];
+    expect(await look(commands, 'balanced', 'gbk')).toMatchObject([
+      { state: 'succeeded', output: '"报告.py"\n磁盘已满\n' },
+      { state: 'rejected', touched: '/home/tester/gbk/a.py' },
+      { state: 'rejected', touched: '/home/tester/gbk/b.py' },
+      // Its second byte is "|".
+      { state: 'failed', output: expect.stringContaining('"東" holds a sign') },
+    ]);
   });
 
   test('gives programs the files that they open also while its shell ends', async () => {

@@ -6,7 +6,7 @@ const longestAction = 300_000;
 
 /** The plain command of the user's own rights: what is listed with it can also be opened in his terminal. */
 export async function runDocker(connection: Connection, script: string, args: string[]): Promise<string> {
-  const { stdout, stderr, exitCode } = await runScript(connection, script, args, longestAction);
+  const { stdout, stderr, exitCode } = await runScript(connection, script, args, { timeout: longestAction });
   if (exitCode !== 0) throw commandFailure(stderr);
   return stdout;
 }

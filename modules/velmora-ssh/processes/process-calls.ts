@@ -15,7 +15,7 @@ export function createProcessCalls(sessions: Sessions): ProcessCalls {
 
   async function read(sessionId: string, pid?: number) {
     const connection = sessions.findConnection(sessionId);
-    return measure(connection, await readProcesses(connection, pid));
+    return measure(connection, await readProcesses(connection, sessions.find(sessionId).encoding, pid));
   }
 
   return {

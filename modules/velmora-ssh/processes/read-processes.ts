@@ -1,3 +1,4 @@
+import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { commandFailure, runScript } from '#modules/velmora-ssh/run-script.ts';
 import { linuxProcesses, linuxScript } from './linux-processes.ts';
@@ -5,8 +6,12 @@ import type { Process, ProcessList } from './process.ts';
 import { psProcesses, psScript } from './ps-processes.ts';
 
 /** With a pid also that process's command line. */
-export async function readProcesses(connection: Connection, pid = 0): Promise<ProcessList> {
-  const { stdout, stderr } = await runScript(connection, script, [String(pid)]);
+export async function readProcesses(
+  connection: Connection,
+  encoding: TerminalEncoding,
+  pid = 0,
+): Promise<ProcessList> {
+  const { stdout, stderr } = await runScript(connection, script, [String(pid)], { encoding });
   // Texts that programs choose themselves hold no such byte.
   const [ownPid, kind, ...facts] = stdout.split('\0');
   const read = { linux: linuxProcesses, ps: psProcesses }[kind ?? ''];

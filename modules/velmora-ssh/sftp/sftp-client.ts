@@ -250,10 +250,12 @@ export async function openSFTPClient(
       return openFile(fields.bytes());
     },
     run: (script, paths, timeout) =>
-      keepDuring(() => runScript(connection, script, paths.map(encode), timeout)).catch((error) => {
-        if (runsNoScripts(error)) return null;
-        throw error;
-      }),
+      keepDuring(() => runScript(connection, script, paths.map(encode), { timeout, encoding })).catch(
+        (error) => {
+          if (runsNoScripts(error)) return null;
+          throw error;
+        },
+      ),
   };
 }
 

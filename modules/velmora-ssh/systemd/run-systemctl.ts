@@ -14,12 +14,9 @@ export function runSystemctl(
   args: string[] = [],
   timeout?: number,
 ): Promise<CommandResult> {
-  return runScript(
-    connection,
-    `${prelude}\nscope=${userScope ? '--user' : '--system'}\n${script}`,
-    args,
+  return runScript(connection, `${prelude}\nscope=${userScope ? '--user' : '--system'}\n${script}`, args, {
     timeout,
-  );
+  });
 }
 
 const prelude = `export LC_ALL=C SYSTEMD_COLORS=0

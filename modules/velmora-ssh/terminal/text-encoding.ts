@@ -7,6 +7,9 @@ export function createTextDecoder(encoding: TerminalEncoding): (bytes: Buffer) =
   return (bytes) => decoder.decode(bytes, { stream: true });
 }
 
+export const decodeText = (bytes: Buffer, encoding: TerminalEncoding): string =>
+  createTextDecoder(encoding)(bytes);
+
 /**
  * A server gets the letters that were typed. "gb18030" writes them as GBK does and has all others too, where GBK would put a
  * "?" in their place, which a shell takes for any letter.

@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type AgentHost, cutOff, type HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { runScript } from '#modules/velmora-ssh/run-script.ts';
 import { createClippedText } from './clipped-text.ts';
+import { encodeCommand } from './encode-command.ts';
 import { exportsOf, findShell, killedCode, sudoWithoutQuestion } from './run-look.ts';
 import { type Outcome, Stopped, ToolFailure } from './tool.ts';
 
@@ -86,7 +87,7 @@ export async function endCommand(allowed: AllowedCommand, signal: AbortSignal): 
 const secondsTo = (time: number): number => Math.max(0, Math.ceil((time - performance.now()) / 1000));
 
 async function look(
-  { connection, environment }: HostAccess,
+  { connection, encoding, environment }: HostAccess,
   id: string,
   seconds: number,
   command: string,
@@ -94,7 +95,8 @@ async function look(
   const words = /\bsudo\b/.test(command) ? `${sudoWithoutQuestion} ${command}` : command;
   const script = `${exportsOf(environment)}${findShell}\n${findFolder}${begin}${watch}`;
   const timeout = seconds * 1000 + patienceMs;
-  const { stdout, stderr } = await runScript(connection, script, [id, String(seconds), words], timeout);
+  const args = [id, String(seconds), encodeCommand(words, encoding)];
+  const { stdout, stderr } = await runScript(connection, script, args, { timeout, encoding });
   const [state = ''] = stdout.split('\n', 1);
   if (state === 'unknown')
     return { output: cutOff('The server knows nothing of this command.'), exitCode: 1, isRunning: false };

@@ -400,6 +400,8 @@ sub inOneForm {
   my ($text) = @_;
   $text =~ s/\xef\xbc([\x81-\xbf])/chr(ord($1) - 0x60)/ge;
   $text =~ s/\xef\xbd([\x80-\x9e])/chr(ord($1) - 0x20)/ge;
+  # In GBK
+  $text =~ s/\xa3([\xba\xbd])/chr(ord($1) - 0x80)/ge;
   return $text =~ s/\xe3\x80\x80/ /gr;
 }
 

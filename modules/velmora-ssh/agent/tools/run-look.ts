@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { failureWords } from '#contract/failure.ts';
+import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 import { namesOfServices } from '#modules/velmora-ssh/agent/approval/known-programs.ts';
 import {
   openFiles,
   openTexts,
+  passwordWords,
   projectsInUsr,
   secretNames,
 } from '#modules/velmora-ssh/agent/approval/places.ts';
@@ -14,7 +16,9 @@ import { terminate } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
 import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
 import { startReader } from '#modules/velmora-ssh/start-reader.ts';
+import { createTextDecoder, decodeText, encodeText } from '#modules/velmora-ssh/terminal/text-encoding.ts';
 import { createClippedText } from './clipped-text.ts';
+import { encodeCommand } from './encode-command.ts';
 import { secretText } from './hide-secrets.ts';
 import { ChangedMeanwhile, type Outcome } from './tool.ts';
 
@@ -48,12 +52,13 @@ export type Verdict =
  * "cannot" where the kernel doesn't help.
  */
 export async function runLook(
-  { connection, environment }: HostAccess,
+  { connection, encoding, environment }: HostAccess,
   script: string,
   signal: AbortSignal,
   output = createClippedText(),
   judge?: (program: string[]) => Promise<Verdict>,
 ): Promise<Outcome> {
+  const command = encodeCommand(script, encoding);
   const unable = () => new ChangedMeanwhile(judge ? 'cannot' : 'cannot be tried first');
   const program = cleanly(judge ? '/usr/bin/perl -' : '/bin/sh', script);
   const channel = await startReader(connection, program).catch((error) => {
@@ -85,16 +90,16 @@ export async function runLook(
     else finish(code);
   });
   channel.on('error', reject);
-  collect(channel, add);
-  collect(channel.stderr, (text) => {
+  collect(channel, encoding, add);
+  collect(channel.stderr, encoding, (text) => {
     const all = (rest + text).replace(message, (_, isQuestion, told) => {
       if (isQuestion) {
-        const program = Buffer.from(told, 'hex').toString().split('\0');
+        const program = decodeText(Buffer.from(told, 'hex'), encoding).split('\0');
         judge?.(program)
           .catch((): Verdict => ({ look: true }))
           .then((verdict) => {
             const [[answer, text]] = Object.entries(verdict) as [[string, string | true]];
-            channel.write(`${answer} ${Buffer.from(String(text)).toString('hex')}\n`);
+            channel.write(`${answer} ${encodeText(String(text), encoding).toString('hex')}\n`);
           });
       } else reject(new ChangedMeanwhile(told));
       return '';
@@ -105,7 +110,9 @@ export async function runLook(
     add(all.slice(0, end));
   });
   if (!signal.aborted)
-    channel.write(judge ? inPerl(script, environment, token) : inShell(script, environment, token));
+    channel.write(
+      judge ? inPerl(command, environment, token) : encodeText(inShell(script, environment, token), encoding),
+    );
   try {
     return await unlessAborted(signal, promise);
   } finally {
@@ -139,22 +146,26 @@ exit
 `;
 
 const quoteForPerl = (text: string) => `'${text.replace(/[\\']/g, '\\$&')}'`;
+/** A server may hold files in either encoding. */
+const inGBK = passwordWords.replace(/[^\0-\x7f]/gu, (letter) =>
+  encodeText(letter, 'gbk').toString('hex').replace(/../g, '\\x$&'),
+);
 const looker = readFileSync(new URL('look.pl', import.meta.url), 'utf8')
   .replace('__PATTERNS__', () =>
     [namesOfServices.source, openFiles, openTexts, secretText, secretNames, projectsInUsr]
-      .map(quoteForPerl)
+      .map((pattern) => quoteForPerl(pattern.replaceAll(passwordWords, `${passwordWords}|${inGBK}`)))
       .join(', '),
   )
   .replace(/^\s+/gm, '')
   .replace(/^#.*\n/gm, '');
 
-function inPerl(command: string, environment: Record<string, string>, token: string) {
+function inPerl(command: Buffer, environment: Record<string, string>, token: string) {
   const given = Object.entries(variablesIn(environment)).flat().map(quoteForPerl);
   // Where the user's start-up files put another shell in place, no line may mean something to that.
   return `print chr(30) . "start\\n"; print STDERR chr(30) . "start\\n"; $| = 1; alarm ${mostSeconds};
 %ENV = (%ENV, ${given.join(', ')});
 $ENV{velmora_names} .= ' ' . ${quoteForPerl(Object.keys(environment).join(' '))};
-my ($token, $outer, $command, $source) = ('${token}', '', pack('H*', '${Buffer.from(command).toString('hex')}'), <<'${token}');
+my ($token, $outer, $command, $source) = ('${token}', '', pack('H*', '${command.toString('hex')}'), <<'${token}');
 ${looker}${token}
 eval $source;
 die $@;
@@ -182,10 +193,24 @@ export const sudoWithoutQuestion =
 const plainCharacters = `case \${LC_ALL:-\${LC_CTYPE:-$LANG}} in *[Uu][Tt][Ff]*|C|POSIX|'');; *) export LC_ALL=C;; esac
 `;
 
-function collect(stream: NodeJS.ReadableStream, add: (text: string) => void): void {
+/** "ls" writes letters that are none in UTF-8 as numbers: "\\261\\250". */
+const withLetters = (text: string): string =>
+  text.replace(/\\([23][0-7]{2})(?:\\([23][0-7]{2})|([@-[\]-~]))/g, (numbers, first, second, sign) => {
+    const bytes = [Number.parseInt(first, 8), second ? Number.parseInt(second, 8) : sign.charCodeAt(0)];
+    const letter = decodeText(Buffer.from(bytes), 'gbk');
+    return letter.length === 1 && letter !== '\ufffd' ? letter : numbers;
+  });
+
+function collect(
+  stream: NodeJS.ReadableStream,
+  encoding: TerminalEncoding,
+  add: (text: string) => void,
+): void {
+  const decode = createTextDecoder(encoding);
   /** Null once the command has begun. */
   let before: string | null = '';
-  stream.setEncoding('utf8').on('data', (text: string) => {
+  stream.on('data', (bytes: Buffer) => {
+    const text = encoding === 'gbk' ? withLetters(decode(bytes)) : decode(bytes);
     if (before === null) return add(text);
     before = (before + text).slice(-100_000);
     const at = before.indexOf(start);

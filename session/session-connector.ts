@@ -49,12 +49,15 @@ export class SessionConnector {
   private readonly attempts = new Map<string, { requestId: string; end: AbortController }>();
   /** Connections that ended before we heard that they had begun, by their ids. */
   private readonly endedEarly = new Map<string, SessionClosed>();
+  /** By session, what writes the reason of its failure. */
+  private readonly reasons = new Map<string, () => string>();
   private attemptCount = 0;
 
   constructor(client: NativeSSHClient, store: SessionStore) {
     this.client = client;
     this.store = store;
     listenToEngine('onChallenge', (event) => this.handleChallenge(event));
+    i18n.listen(() => this.writeReasons());
     listenToEngine('onLatency', (event) => this.handleLatencyEvent(event));
     listenToEngine('onCommandLeft', ({ sessionId, command }) => {
       const session = store.findConnected(sessionId);
@@ -143,7 +146,7 @@ export class SessionConnector {
     const session = this.store.get(id);
     if (!session || (session.way ?? way) === way) return false;
     this.forgetLogin(id);
-    const error = i18n.t('errors:ssh.hostMoved');
+    const error = this.reason(id, () => i18n.t('errors:ssh.hostMoved'));
     this.store.update(id, {
       ...noConnection,
       status: 'disconnected',
@@ -253,12 +256,14 @@ export class SessionConnector {
     }
     const closeReason = this.reasonToLeave(id, error);
     if (closeReason) {
-      const text = translateError(error);
+      const text = this.reason(id, () => translateError(error));
       this.store.update(id, { ...noConnection, status: 'disconnected', closeReason, error: text });
       return;
     }
     const isUnanswered = Boolean(this.store.get(id)?.pendingAuthentication);
-    const text = isUnanswered ? i18n.t('errors:ssh.questionExpired') : translateError(error);
+    const text = this.reason(id, () =>
+      isUnanswered ? i18n.t('errors:ssh.questionExpired') : translateError(error),
+    );
     console.error('[SessionManager] SSH connect failed', {
       hostId: config?.hostId,
       host: config?.host,
@@ -279,6 +284,19 @@ export class SessionConnector {
     const instance = this.store.get(id)?.zorvaneTarget?.profileId;
     // The way there doesn't tell whether the instance wants a new sign-in.
     if (instance) loadZorvaneSSHAssets(instance).catch(() => {});
+  }
+
+  private reason(id: string, write: () => string): string {
+    this.reasons.set(id, write);
+    return write();
+  }
+
+  /** The user has chosen another language. */
+  private writeReasons(): void {
+    for (const [id, write] of this.reasons) {
+      if (this.store.get(id)?.error) this.store.update(id, { error: write() });
+      else this.reasons.delete(id);
+    }
   }
 
   /** Why another attempt would be in vain, or ask the same again. */
@@ -306,7 +324,7 @@ export class SessionConnector {
     if (!prompt) return false;
     this.store.update(id, {
       status: 'failed',
-      error: i18n.t(prompt.message),
+      error: this.reason(id, () => i18n.t(prompt.message)),
       debugLog: debugLog ?? null,
       pendingAuthentication: prompt,
     });

@@ -261,6 +261,20 @@ test.each([
   expect(module.forgetScreen).toHaveBeenCalledTimes(closeReason ? 0 : 1);
 });
 
+test('the reason of a failure is told in the language that its user chooses later', async () => {
+  const { id, answer } = await heldAttempt();
+  const error = { code: 'ssh_connect_failed', message: 'connect ECONNREFUSED 127.0.0.1:22' };
+  answer({ ok: false, error } as ConnectResult);
+  await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('failed'));
+  const reason = () => manager.getSession(id)?.error;
+  const english = reason();
+  await i18n.changeLanguage('zh-CN');
+  const chinese = reason();
+  await i18n.changeLanguage('en-US');
+  expect(chinese).toMatch(/\p{sc=Han}/u);
+  expect(reason()).toBe(english);
+});
+
 test('a lost terminal whose host was deleted waits for no other attempt', async () => {
   const { id } = await loggedIn();
   await deleteHost(manager.getSession(id)?.hostId ?? '');

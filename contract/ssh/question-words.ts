@@ -1,9 +1,14 @@
 /** What programs and servers call a password when they ask for one, in the languages that they speak most. */
 export const passwordWords =
-  /passw|passphrase|kennwort|mot de passe|contraseña|senha|парол|密码|密碼|口令|パスワード|비밀번호/i;
+  /passw|passphrase|kennwort|mot de passe|contraseña|senha|hasł|wachtwoord|heslo|lösenord|parola|парол|密码|密碼|口令|パスワード|비밀번호/i;
 
-/** Stands beside these where the user has to think of a new one, or to type that once more. */
-export const newPasswordWords = /\bnew\b|\bre-?type\b|neue|nouveau|nueva|nova|нов|新|새/i;
+/** Beside these they mean one that the user has to think of, or to type once more. In the name of a user or server they don't. */
+const newWords =
+  /(?<![\p{L}\d.@_-])(?:new|re-?type|neue[mnrs]?|nouveau|nueva|nova|nowe|nieuwe?|nové|nytt|yeni|нов(?:ый|ого|ое|ую))(?![\p{L}\d.@_-])|重新|新(?:的|しい)?\s*(?:unix\s*)?(?:密|口|パ)|새/iu;
+
+/** Whether a server asks for the password that its user has. */
+export const asksForOwnPassword = (question: string): boolean =>
+  passwordWords.test(question) && !newWords.test(question);
 
 /** What they call a one-time password. */
 export const codeWords =

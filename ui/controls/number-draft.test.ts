@@ -4,6 +4,7 @@ import { parseNumberDraft, settleNumberDraft } from './number-draft.ts';
 test.each([
   ['12', { integer: true }, 12],
   ['-3', { integer: true }, -3],
+  ['２２', { integer: true }, 22],
   ['12.5', { integer: true }, null],
   ['1,25', {}, 1.25],
   ['1,000', {}, 1],

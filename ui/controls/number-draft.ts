@@ -7,7 +7,8 @@ export interface NumberRange {
 
 /** Null while the text is no number: empty or half typed. A comma counts as the decimal point, in whole numbers none does. */
 export function parseNumberDraft(draft: string, { integer = false }: NumberRange): number | null {
-  const typed = draft.trim();
+  // Chinese keyboards have wide digits, too.
+  const typed = draft.normalize('NFKC').trim();
   const text = integer ? typed.replace(/[.,\s](?=\d{3}(?!\d))/g, '') : typed.replace(',', '.');
   const isNumber = integer ? /^-?\d+$/.test(text) : /^-?\d+(\.\d+)?$/.test(text);
   const value = Number(text);

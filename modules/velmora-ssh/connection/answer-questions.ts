@@ -1,5 +1,5 @@
 import type { SSHServer } from '#contract/ssh/connection.ts';
-import { codeWords, newPasswordWords, passwordWords } from '#contract/ssh/question-words.ts';
+import { asksForOwnPassword, codeWords } from '#contract/ssh/question-words.ts';
 import type { ServerQuestions } from '#contract/ssh/session.ts';
 import type { Attempt } from './attempt.ts';
 import { loginFailure } from './connect-failure.ts';
@@ -36,8 +36,7 @@ export async function answerQuestions(
       return code;
     }
     const password = storedPassword(server);
-    const isWanted = passwordWords.test(question) && !newPasswordWords.test(question);
-    if (password === null || isShown || !isWanted || !free('password')) return null;
+    if (password === null || isShown || !asksForOwnPassword(question) || !free('password')) return null;
     sources.add('password');
     return password;
   };

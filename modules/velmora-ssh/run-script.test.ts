@@ -114,7 +114,7 @@ describe.skipIf(!labWorksHere)("the server's tools", () => {
     const knownHostPublicKey = await hostKey(port);
     const attempt = { signal: new AbortController().signal, log() {}, ask: null, showBanner() {} };
     const connection = await openConnection([labHost(port, { knownHostPublicKey })], attempt);
-    const hanging = runScript(connection, 'sleep 4321; echo never', [], 500);
+    const hanging = runScript(connection, 'sleep 4321; echo never', [], { timeout: 500 });
     await expect(hanging).rejects.toThrow('takes too long');
     await vi.waitFor(async () => {
       const { stdout } = await runScript(connection, 'cat /proc/[0-9]*/cmdline | tr "\\0" " "');

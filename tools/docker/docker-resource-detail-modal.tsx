@@ -61,7 +61,7 @@ export function DockerResourceDetailModal({
       onClose={onClose}
       onClosed={onClosed}
     >
-      {state && <StatusLine tone={dockerTone(state)}>{state}</StatusLine>}
+      {state && <StatusLine tone={dockerTone(state)}>{stateLabel(state)}</StatusLine>}
       <FactList facts={dockerFacts(item)} />
       {item.kind === 'service' && (
         <GroupedSection>

@@ -14,7 +14,7 @@ export interface Session {
   readonly id: string;
   /** Null for Telnet, which has neither commands nor files nor forwards. */
   readonly connection: Connection | null;
-  /** Of the terminal's text and of file names. */
+  /** Of the text of terminals and commands, and of file names. */
   readonly encoding: TerminalEncoding;
   readonly terminal: Terminal;
   /** The next connection on the same screen, whenever it comes. Null: the user has closed the terminal. */

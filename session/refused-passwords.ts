@@ -7,25 +7,32 @@ const memory = 10 * 60_000;
 
 /** Passwords that a server has refused. Each further terminal would send them again: instead its user is asked at once. */
 export class RefusedPasswords {
-  /** By the login, when. */
-  private readonly refused = new Map<string, number>();
+  /** By the server's host id. */
+  private readonly refused = new Map<string, { login: string; since: number }>();
 
   add(server: LoginServer): void {
-    if (server.password) this.refused.set(loginText(server), performance.now());
+    if (server.password)
+      this.refused.set(server.hostId, { login: loginText(server), since: performance.now() });
   }
 
   /** It has let somebody in. */
-  forget(config: SSHConnectionConfig): void {
-    for (const server of loginServers(config)) this.refused.delete(loginText(server));
+  accepted(config: SSHConnectionConfig): void {
+    for (const server of loginServers(config))
+      if (this.refused.get(server.hostId)?.login === loginText(server)) this.refused.delete(server.hostId);
+  }
+
+  /** Its user has no other password. He may put the server right, and the next attempt is to find out. */
+  declined(hostId: string): void {
+    this.refused.delete(hostId);
   }
 
   /** Throws as the server would, unless its user has typed one. What he saves meanwhile makes another login. */
   requireOthers(config: SSHConnectionConfig, login: SessionLogin): void {
     for (const server of loginServers(config)) {
-      const since = this.refused.get(loginText(server)) ?? Number.NEGATIVE_INFINITY;
-      if (performance.now() - since > memory || login.typedFor(server.hostId).password !== undefined)
-        continue;
       const { hostId, host, port, name } = server;
+      const refusal = this.refused.get(hostId);
+      if (refusal?.login !== loginText(server) || performance.now() - refusal.since > memory) continue;
+      if (login.typedFor(hostId).password !== undefined) continue;
       throw new SSHAuthenticationError({
         code: 'ssh_auth_failed',
         hostId,

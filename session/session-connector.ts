@@ -125,7 +125,7 @@ export class SessionConnector {
         return this.client.connect(wanted);
       };
       const connection = await (isAutomatic ? this.sharedLogins.comeBack(config, connect) : connect());
-      this.refusedPasswords.forget(config);
+      this.refusedPasswords.accepted(config);
       if (isCurrent()) {
         this.connected(id, connection.id, { cols, rows, purpose });
         return;
@@ -160,6 +160,8 @@ export class SessionConnector {
   /** Ends connection or attempt; the record is the caller's. */
   async disconnect(session: ManagedSSHSession): Promise<void> {
     this.endAttempt(session.id);
+    const unanswered = session.pendingAuthentication?.authenticationTarget;
+    if (unanswered) this.refusedPasswords.declined(unanswered.hostId);
     await this.hangUp(session);
   }
 

@@ -238,6 +238,14 @@ test('a saved password that the server has refused is not sent again, what its u
   expect(manager.getSession(second)?.status).toBe('connected');
   const third = open();
   await vi.waitFor(() => expect(manager.getSession(third)?.status).toBe('connected'));
+
+  // Whoever has put the server right instead has the saved one tried again.
+  module.connect.mockResolvedValueOnce(refused('ssh_auth_failed', 'stale'));
+  const fourth = open();
+  await asks(fourth);
+  await manager.decline(fourth);
+  const fifth = open();
+  await vi.waitFor(() => expect(manager.getSession(fifth)?.status).toBe('connected'));
 });
 
 test.each([

@@ -140,4 +140,21 @@ describe.runIf(labWorksHere)('a text file on a server', () => {
     expect(readFileSync(path, 'utf8')).toBe('later');
     proxy.close();
   });
+
+  test('asks once for a login that is declined, and is not saved', async () => {
+    const path = write('declined.txt');
+    const file = await open('declined.txt');
+    const { hostId = '', nativeSessionId } = sshSessionManager.getSession(id) ?? {};
+    await lab.addHost({ id: hostId, password: 'outdated' });
+    await getVelmoraNativeModule().disconnect(nativeSessionId ?? '');
+    let questions = 0;
+    const unlisten = sshSessionManager.subscribeStore(() => {
+      if (!sshSessionManager.getSession(id)?.pendingAuthentication) return;
+      questions++;
+      void sshSessionManager.decline(id);
+    });
+    await expect(file.save('new', never)).rejects.toThrow();
+    unlisten();
+    expect([questions, readFileSync(path, 'utf8')]).toEqual([1, 'old']);
+  });
 });

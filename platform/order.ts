@@ -6,9 +6,10 @@ export const orderPatience = 10_000;
 const orders = new WeakMap<Operation, Operation>();
 
 /**
- * The same call, for what changes something on a server as soon as it arrives there. Who gives an order means now: when the
- * page can't hand it to its host within seconds, it rejects with "order_lapsed" and is never carried out. Any other call
- * waits for the host, however long that takes, which is right for reading and for texts that are to be saved.
+ * The same call, for what changes something on a server as soon as it arrives there, or leads to a question. Who gives an
+ * order means now: when the page can't hand it to its host within seconds, it rejects with "order_lapsed" and is never
+ * carried out. Any other call waits for the host, however long that takes, which is right for reading and for texts that are
+ * to be saved.
  */
 export function order<Call extends Operation>(call: Call): Call {
   // Within the host there is no way on which it could get old.

@@ -1,6 +1,8 @@
 import type { Alert } from '#contract/platform.ts';
+import { errorField } from '#core/errors/error-fields.ts';
 import { type DeletedRecord, whatGoesWith } from '#core/local-data/what-goes-with.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import { order } from '#platform/order.ts';
 import { confirmAction } from './confirm-action.ts';
 import { showOperationError } from './show-operation-error.ts';
 
@@ -18,7 +20,13 @@ interface Deletion {
 }
 
 export async function askToDelete({ failureTitle, run, record, ...question }: Deletion): Promise<void> {
-  const alongside = record ? await whatGoesWith(record).catch(() => []) : [];
+  let alongside: string[] = [];
+  try {
+    if (record) alongside = await order(whatGoesWith)(record);
+  } catch (error) {
+    // Whoever has waited in vain does something else by now, and the page has told him.
+    if (errorField(error, 'code') === 'order_lapsed') return;
+  }
   const message = [question.message, ...alongside].join('\n');
   const confirmLabel = i18n.t('common:actions.delete');
   if (!(await confirmAction({ confirmLabel, ...question, message }))) return;

@@ -59,7 +59,7 @@ test('a tmux workspace is made, left and found again from the Hosts tab', async 
   const name = page.getByRole('textbox', { name: 'Create tmux workspace' });
   await name.fill('deploy');
   await button(page, 'Create workspace').click();
-  await expect(page.getByText(/duplicate session/)).toBeVisible();
+  await expect(page.getByText(/with this name already exists/)).toBeVisible();
   await expect(name).toHaveValue('deploy');
   await button(page, 'Cancel').click();
   await button(page, 'Destroy tmux workspace deploy').click();

@@ -85,7 +85,7 @@ export const cancelled = () => plainFailure(failureWords.cancelled, { code: 'can
 /** Why an open connection broke. */
 export type Loss = Pick<Failure, 'message' | 'details'>;
 
-export const hungUp: Loss = { message: 'The server closed the connection (ECONNRESET).' };
+export const hungUp: Loss = { message: failureWords.connectionClosed };
 
 export function lossBy(error: unknown): Loss {
   const { message, ...rest } = connectError(error);

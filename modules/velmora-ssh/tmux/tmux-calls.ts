@@ -33,6 +33,7 @@ export function createTmuxCalls(sessions: Sessions, events: EventChannels<TmuxEv
     if (answer.exitCode === 127) throw new Error(failureWords.tmuxMissing);
     // tmux would name the socket of its server as a missing file.
     if (sessionGone.test(answer.stderr)) throw namedFailure('tmux_session_ended');
+    if (/duplicate session/.test(answer.stderr)) throw namedFailure('tmux_name_taken');
     if (answer.exitCode !== 0) throw commandFailure(answer.stderr);
     return answer.stdout.trim();
   }

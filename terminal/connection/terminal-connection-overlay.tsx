@@ -27,15 +27,15 @@ interface TerminalConnectionOverlayProps {
 export function TerminalConnectionOverlay({ session, colors }: TerminalConnectionOverlayProps) {
   const { sessionId, connectionState, managedSession, hasText, disconnect } = session;
   const isFocused = useIsFocused();
-  /** Whose text is being read: what its server asks meanwhile waits until the user wants to connect. */
-  const [readId, setReadId] = useState<string | null>(null);
-  if (connectionState === 'connected' && readId !== sessionId) setReadId(sessionId);
+  /** What a server asks waits beside the text of its terminal, until the user wants to connect this one. */
+  const [wantedId, setWantedId] = useState<string | null>(null);
+  if (connectionState === 'connected' && wantedId === sessionId) setWantedId(null);
   const isAsked = Boolean(managedSession && questionOf(managedSession));
   return (
     <>
       {connectionState !== 'connected' &&
         (hasText || connectionState === 'disconnected' ? (
-          <ConnectionBar session={session} colors={colors} onConnect={() => setReadId(null)} />
+          <ConnectionBar session={session} colors={colors} onConnect={() => setWantedId(sessionId)} />
         ) : connectionState === 'connecting' || isAsked ? (
           <ConnectingView session={session} />
         ) : (
@@ -43,10 +43,10 @@ export function TerminalConnectionOverlay({ session, colors }: TerminalConnectio
         ))}
       {/* The files of the same session put its questions themselves. */}
       <TerminalQuestionSheet
-        session={isFocused && readId !== sessionId ? managedSession : null}
+        session={isFocused && (!hasText || wantedId === sessionId) ? managedSession : null}
         colors={colors}
         onCancel={() => {
-          setReadId(sessionId);
+          setWantedId(null);
           disconnect();
         }}
       />
@@ -208,21 +208,17 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
   );
 }
 
-/** They lead to the record in which it can be put right. */
+/** They lead to the records in which it can be put right: the host's own address, key or way may be wrong, whoever says so. */
 function FailureHelps({ session, colors }: TerminalConnectionOverlayProps) {
   const { connectionState, managedSession, title } = session;
   const failedAt = managedSession?.failedAt;
   // A bastion's hosts are not the user's to edit.
   const isSaved = managedSession && !managedSession.zorvaneTarget && connectionState !== 'missing-host';
-  // The host may want another key.
-  const isHostToBlame = !failedAt || failedAt.kind === 'key';
   return (
     <>
       <TerminalDebugLog lines={managedSession?.debugLog ?? null} colors={colors} />
       {failedAt && <RecordButton place={failedAt} />}
-      {isSaved && isHostToBlame && (
-        <RecordButton place={{ kind: 'host', id: managedSession.hostId, name: title }} />
-      )}
+      {isSaved && <RecordButton place={{ kind: 'host', id: managedSession.hostId, name: title }} />}
     </>
   );
 }

@@ -66,7 +66,7 @@ test('a wrong password is asked for again @phone', async ({ page }) => {
   await openHost(page);
   await trustServer(page);
   const login = page.getByRole('dialog', { name: 'Enter SSH password' });
-  await expect(login.getByRole('alert')).toContainText('was not accepted');
+  await expect(login.getByRole('alert')).toContainText("doesn't accept the saved password");
   await expect(login).toContainText(`tester@127.0.0.1:${port}`);
   await login.getByLabel('Password', { exact: true }).fill('pw-1');
   await login.getByRole('button', { name: 'Submit authentication information and connect' }).click();

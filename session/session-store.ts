@@ -1,3 +1,4 @@
+import { failureWords } from '#contract/failure.ts';
 import { createObserved } from '#platform/observed.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
 
@@ -26,7 +27,7 @@ export class SessionStore {
   /** The connection of a session that may do more than show a terminal. */
   requireConnectedSSHSession(id: string): string {
     const session = this.get(id);
-    if (!session?.nativeSessionId) throw new Error('SSH session is not connected.');
+    if (!session?.nativeSessionId) throw new Error(failureWords.notConnected);
     if (session.protocol !== 'ssh') throw new Error('This tool requires an SSH session.');
     if (session.host?.restrictedShell && session.purpose !== 'sftp') {
       throw new Error('Restricted shell sessions only support terminal input.');

@@ -297,6 +297,6 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
       expect.objectContaining({ name: 'note' }),
     );
     await sessions.disconnect(files);
-    await expect(manager.listSFTPDirectory(files, '~')).rejects.toThrow('SSH session is not connected.');
+    await expect(manager.listSFTPDirectory(files, '~')).rejects.toThrow('session is not connected');
   });
 });

@@ -1,3 +1,4 @@
+import { failureWords } from '#contract/failure.ts';
 import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -120,7 +121,7 @@ export function createSFTPTransfers(
     const session = sessions.get(sessionId);
     if (!session?.willReconnect && session?.status !== 'connecting')
       sessions.requireConnectedSSHSession(sessionId);
-    if (!session?.host) throw new Error('SSH session is not connected.');
+    if (!session?.host) throw new Error(failureWords.notConnected);
     const { host, hostId, way, zorvaneTarget } = session;
     return { name: host.name, hostId, way, zorvaneTarget };
   }

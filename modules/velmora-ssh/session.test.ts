@@ -169,7 +169,7 @@ describe.skipIf(!labWorksHere)('a session', () => {
     ],
     ['the user', 'sshd', (id) => engine.disconnect(id), 'user-disconnect', /^Connection closed\.$/],
     ['a stopped server', 'sshd.b', () => signalAll(lab, 'sshd.b', 'SIGSTOP'), 'transport-error', /ETIMEDOUT/],
-    ['a killed server', 'sshd.c', () => lab.stop('sshd.c'), 'transport-error', /ECONNRESET/],
+    ['a killed server', 'sshd.c', () => lab.stop('sshd.c'), 'transport-error', /^connection closed$/],
   ])('ended by %s says so once, as the last event', async (_, server, end, closeReason, text) => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] });
     const id = await open(ports[server] as string, { sshKeepAlive: true });

@@ -52,6 +52,12 @@ export const isWanted = (): boolean => performance.now() - tappedAt < timeToCome
 /** What was typed into a terminal went nowhere. */
 export const keysLost = createSignal();
 
+/** Of what is typed into a terminal, something has not arrived: without it, the rest of the line is another command. */
+export function loseRestOfLine(): void {
+  if (typeof line?.place !== 'string' || line.state === 'over') return;
+  line = { ...line, time: performance.now(), state: 'astray' };
+}
+
 export function refuse(event: Event): void {
   event.preventDefault();
   event.stopImmediatePropagation();

@@ -6,7 +6,7 @@ import { conversationsChanged } from '#ai/conversations/conversation-changes.ts'
 import { getActiveAIConversation, listAIConversations } from '#ai/conversations/conversation-store.host.ts';
 import { deleteAIConversation } from '#ai/conversations/delete-conversations.host.ts';
 import { buildAIMentionMarkup } from '#ai/mentions/mention-links.ts';
-import { saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
+import { readAISettings, saveAISettings } from '#ai/settings/ai-settings-store.host.ts';
 import { createBuiltinProfile } from '#ai/settings/builtin-profile.ts';
 import { getAISettings } from '#ai/settings/stored-ai-settings.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
@@ -30,6 +30,17 @@ vi.mock('#ui/controls/steady-input.ts', async (original) => ({
   ...(await original<object>()),
   isTyping: () => user.isTyping,
 }));
+const host = vi.hoisted(() => ({ isAway: false }));
+vi.mock('#platform/order.ts', async (original) => ({
+  ...(await original<object>()),
+  order:
+    (call: (...given: unknown[]) => unknown) =>
+    async (...given: unknown[]) => {
+      if (host.isAway) throw new Error('order lapsed');
+      return call(...given);
+    },
+}));
+vi.mock('#ai/settings/ai-settings-store.host.ts', { spy: true });
 
 describe.runIf(labWorksHere)('a chat', () => {
   let lab: LabSessions;
@@ -271,6 +282,19 @@ describe.runIf(labWorksHere)('a chat', () => {
       editing: null,
       draft: { text: 'Fourth, changed\nFifth\nhalf written' },
     });
+  });
+
+  test('gives a question back that has not reached the host in time, and never asks it later', async () => {
+    const asked = service.requests.length;
+    const back = Promise.withResolvers<void>();
+    vi.mocked(readAISettings).mockImplementationOnce(() => back.promise.then(getAISettings));
+    host.isAway = true;
+    await ask('Restart it');
+    expect(chat.get()).toMatchObject({ busy: false, draft: { text: 'Restart it' } });
+    host.isAway = false;
+    back.resolve();
+    await setTimeout(300);
+    expect(service.requests).toHaveLength(asked);
   });
 
   test('stops what was on its way to the agent, whatever arrived with the stop', async () => {

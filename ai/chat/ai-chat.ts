@@ -27,7 +27,7 @@ import { createVelmoraId } from '#core/velmora-id.ts';
 import { pageBeginnings } from '#platform/shared-state.ts';
 import { isTyping } from '#ui/controls/steady-input.ts';
 import { AnswerParts } from './answer-parts.ts';
-import { ChatAgent } from './chat-agent.ts';
+import { ChatAgent, hostAnswers } from './chat-agent.ts';
 import { type KeptDraft, keepDraft, readDraft } from './chat-drafts.ts';
 import { type AIChatScope, conversationsOf } from './chat-scope.ts';
 import {
@@ -323,7 +323,7 @@ export class AIChat {
   /** What is added to a terminal's conversation here begins one of the console. False: that is under way already. */
   private async takeOver(): Promise<boolean> {
     if (this.takingOver) return false;
-    this.takingOver = this.continueInConsole().then(async () => {
+    this.takingOver = Promise.all([this.continueInConsole(), hostAnswers()]).then(async () => {
       void this.load();
       while (this.finding) await this.finding;
     });
@@ -428,7 +428,7 @@ export class AIChat {
 
   private async send(command: AgentCommand, isAtWork: boolean): Promise<boolean> {
     // Else another agent would begin to get it, beside the one at work.
-    while (this.finding) await this.finding;
+    while (this.finding) await Promise.all([this.finding, hostAnswers()]);
     const { scope, conversationId } = this.state;
     // The server may have ended its shell while the user was reading.
     if (scope.kind === 'terminal') scope.resume();

@@ -11,6 +11,7 @@ import {
   subscribeLocalDataChanges,
 } from '#core/local-data/local-change-events.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import { order } from '#platform/order.ts';
 import { instanceAssetsState } from '#session/bastion/instance-assets.ts';
 import { type AIChatScope, conversationsOf } from './chat-scope.ts';
 
@@ -37,6 +38,12 @@ interface FollowedSession {
 
 /** By session. Those of an earlier page have none. */
 const configurations = new Map<string, Configuration>();
+
+/**
+ * Rejects when the host can't be reached within seconds. What a command needs first would wait for it, however long: the
+ * command itself doesn't.
+ */
+export const hostAnswers = order(readAISettings);
 
 /** Commands on their way, by scope: a chat that is opened again waits for what it was left with. */
 const underway = new Map<Promise<unknown>, string>();
@@ -134,7 +141,10 @@ export class ChatAgent {
     const { timesGivenUp } = this;
     const sending = (async () => {
       const isReady = isAtWork && !this.starting;
-      const id = this.session && isReady ? this.session.id : await this.prepare(conversationId);
+      const [id] =
+        this.session && isReady
+          ? [this.session.id]
+          : await Promise.all([this.prepare(conversationId), hostAnswers()]);
       const isWanted = timesGivenUp === this.timesGivenUp;
       if (isWanted) await aiClient.send(id, command);
       return isWanted;

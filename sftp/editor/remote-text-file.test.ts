@@ -107,6 +107,14 @@ describe.runIf(labWorksHere)('a text file on a server', () => {
     expect(readFileSync(path, 'utf8')).toBe('zwo');
     expect(await file.save('three', async () => true)).toBe('sftp:screen.savedRemote');
     expect(readFileSync(path, 'utf8')).toBe('three');
+    // While his text was on its way.
+    const { writeSFTPFile } = sshSessionManager;
+    vi.spyOn(sshSessionManager, 'writeSFTPFile').mockImplementationOnce((...save) => {
+      write('shared.conf', 'theirs');
+      return writeSFTPFile(...save);
+    });
+    expect(await file.save('four', async () => false)).toBeNull();
+    expect(readFileSync(path, 'utf8')).toBe('theirs');
     rmSync(path);
     expect(await file.save('four', async () => true)).toBe('sftp:screen.savedRemote');
     expect(readFileSync(path, 'utf8')).toBe('four');

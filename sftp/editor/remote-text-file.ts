@@ -68,7 +68,7 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
     }
   }
 
-  return {
+  const file: RemoteTextFile = {
     entry,
     text,
     get edited() {
@@ -84,17 +84,20 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
       if (size > readableFileSize)
         throw new AppError('sftp:screen.writeLimit', { size: formatFileSize(readableFileSize) });
       const found = await readNow();
-      if (found !== base64 && found !== known && !(await askToReplace())) return null;
+      const isNewer = found !== base64 && found !== known;
+      if (isNewer && !(await askToReplace())) return null;
       let isSameFile = true;
       for (let now: string | null | undefined = found, tries = 0; now !== base64; tries++) {
         try {
-          isSameFile = await sshSessionManager.writeSFTPFile(sessionId, path, base64, mode);
+          isSameFile = await sshSessionManager.writeSFTPFile(sessionId, path, base64, mode, isNewer);
           break;
         } catch (error) {
+          const reason = classifyError(error);
+          // The text may have waited for hours until the host could be reached.
+          if (reason === 'errors:files.changed') return file.save(changed, askToReplace);
           // The answer may have been lost with the connection: then only the server knows.
           now = await readNow().catch(() => undefined);
-          if (now === base64 || (now === found && isPassing(classifyError(error)) && tries < mostTries))
-            continue;
+          if (now === base64 || (now === found && isPassing(reason) && tries < mostTries)) continue;
           throw notSaved(now === found ? 'notSaved' : 'unknownSave', error);
         }
       }
@@ -102,6 +105,7 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
       return isSameFile ? 'sftp:screen.savedRemote' : 'sftp:screen.savedAnew';
     },
   };
+  return file;
 }
 
 const isPassing = (reason: TextKey | null): boolean => reason?.startsWith('errors:connection.') ?? false;

@@ -1,4 +1,5 @@
 import type { TerminalEncoding } from '#contract/ssh/connection.ts';
+import type { FileVersion } from '#contract/ssh/sftp.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { clearLeftovers } from './leftovers.ts';
 import { createNotedDrafts, type Leftovers } from './noted-drafts.ts';
@@ -12,6 +13,8 @@ export interface ServerFiles {
   transfer(): Promise<SFTPClient>;
   /** What changes under way have on this server. The next connection tidies up first. */
   readonly leftovers: Leftovers;
+  /** By path, the files that were read whole, as they were then. */
+  readonly read: Map<string, FileVersion>;
 }
 
 export function createServerFiles(
@@ -29,7 +32,7 @@ export function createServerFiles(
     const shared = await browse();
     return openSFTPClient(connection, encoding, false).catch(() => shared);
   });
-  return { browse, transfer, leftovers };
+  return { browse, transfer, leftovers, read: new Map() };
 }
 
 function reopening(open: () => Promise<SFTPClient>): () => Promise<SFTPClient> {

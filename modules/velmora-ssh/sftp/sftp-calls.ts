@@ -4,7 +4,7 @@ import type { Session, Sessions } from '#modules/velmora-ssh/session.ts';
 import { createDownloadedParts } from './downloaded-parts.ts';
 import { newContent, readContent } from './file-content.ts';
 import { explained } from './file-failure.ts';
-import { changeAttributes, requireSeenFolder } from './inspect-file.ts';
+import { changeAttributes, inspectFile, requireSeenFolder } from './inspect-file.ts';
 import { listDirectory } from './list-directory.ts';
 import { createNotedDrafts } from './noted-drafts.ts';
 import { removePath } from './remove-path.ts';
@@ -88,18 +88,27 @@ export function createSFTPCalls(
       await removePath(sftp, fromHome(path), filesOf(sessionId).leftovers);
     },
     async readSFTPFile(sessionId, path) {
-      return (await readContent(await browse(sessionId), fromHome(path))).toString('base64');
+      const { browse, read } = filesOf(sessionId);
+      const sftp = await browse();
+      const place = fromHome(path);
+      const [version, content] = await Promise.all([inspectFile(sftp, place), readContent(sftp, place)]);
+      read.set(place, version);
+      return content.toString('base64');
     },
     async resolveSFTPPath(sessionId, path) {
       const sftp = await browse(sessionId);
       return explained(sftp, fromHome(path), sftp.realPath(fromHome(path)));
     },
-    async writeSFTPFile(sessionId, path, contentBase64, modeOfNew) {
-      const { browse, leftovers } = filesOf(sessionId);
+    async writeSFTPFile(sessionId, path, contentBase64, modeOfNew, replacesAny = false) {
+      const { browse, leftovers, read } = filesOf(sessionId);
       const sftp = await browse();
       const content = Buffer.from(contentBase64, 'base64');
-      return replaceFile(sftp, fromHome(path), leftovers, {
+      const place = fromHome(path);
+      const { size = 0, modTime = 0 } = read.get(place) ?? {};
+      return replaceFile(sftp, place, leftovers, {
         ...newContent(sftp, content),
+        // What the system makes up itself has no size, and another time at each look.
+        replaces: replacesAny || !size ? 'any' : { size, modTime },
         ...(modeOfNew && { attributes: { mode: Number.parseInt(modeOfNew, 8) } }),
       });
     },

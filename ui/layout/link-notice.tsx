@@ -22,8 +22,15 @@ export function LinkNotice() {
   const [toldLapsed, setToldLapsed] = useState(lapsed);
   useEffect(() => {
     if (!isConnected) return;
-    const timer = setTimeout(() => setToldLapsed(lapsed), newsTime);
-    return () => clearTimeout(timer);
+    let timer = 0;
+    // A page in the background draws once it is looked at again.
+    const drawing = requestAnimationFrame(() => {
+      timer = window.setTimeout(() => setToldLapsed(lapsed), newsTime);
+    });
+    return () => {
+      cancelAnimationFrame(drawing);
+      clearTimeout(timer);
+    };
   }, [isConnected, lapsed]);
 
   if (state === 'taken-over') return <StopNotice reason="takenOver" onAction={() => link.takeOver()} />;

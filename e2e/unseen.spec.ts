@@ -101,8 +101,8 @@ test('the rest of a line whose start has not reached the host goes nowhere', asy
   const sockets: WebSocketRoute[] = [];
   let isAway = false;
   await page.routeWebSocket(/./, (socket) => {
-    if (isAway) return socket.close();
-    socket.connectToServer();
+    if (isAway) void socket.close();
+    else socket.connectToServer();
     sockets.push(socket);
   });
   await page.reload();

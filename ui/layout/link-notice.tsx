@@ -22,16 +22,10 @@ export function LinkNotice() {
   const [toldLapsed, setToldLapsed] = useState(lapsed);
   useEffect(() => {
     if (!isConnected) return;
-    let timer = 0;
-    // A page in the background draws once it is looked at again.
-    const drawing = requestAnimationFrame(() => {
-      timer = window.setTimeout(() => setToldLapsed(lapsed), newsTime);
-    });
-    return () => {
-      cancelAnimationFrame(drawing);
-      clearTimeout(timer);
-    };
+    return onceSeenFor(newsTime, () => setToldLapsed(lapsed));
   }, [isConnected, lapsed]);
+  // What is below it can be read, and pressed: so its text goes, until there is more to tell.
+  const isRead = useLasts(state === 'away', newsTime, lapsed);
 
   if (state === 'taken-over') return <StopNotice reason="takenOver" onAction={() => link.takeOver()} />;
   if (state === 'ended') return <StopNotice reason="updated" onAction={() => location.reload()} />;
@@ -44,8 +38,10 @@ export function LinkNotice() {
           {!isConnected && <Spinner />}
           <div>
             {state === 'away' && <p className={styles.title}>{t('unreachable.title')}</p>}
-            {!isConnected && <p>{t(state === 'away' ? 'unreachable.description' : 'reconnecting')}</p>}
-            {hasNews && <p>{t('lapsed')}</p>}
+            {!isConnected && !isRead && (
+              <p>{t(state === 'away' ? 'unreachable.description' : 'reconnecting')}</p>
+            )}
+            {hasNews && !isRead && <p>{t('lapsed')}</p>}
           </div>
         </div>
       )}
@@ -54,15 +50,29 @@ export function LinkNotice() {
   );
 }
 
-function useLasts(condition: boolean, milliseconds: number): boolean {
+/** `news` begins it anew. */
+function useLasts(condition: boolean, milliseconds: number, news?: unknown): boolean {
   const [lasts, setLasts] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
   useEffect(() => {
     if (!condition) return;
-    const timer = setTimeout(() => setLasts(true), milliseconds);
+    const stop = onceSeenFor(milliseconds, () => setLasts(true));
     return () => {
-      clearTimeout(timer);
+      stop();
       setLasts(false);
     };
-  }, [condition, milliseconds]);
+  }, [condition, milliseconds, news]);
   return lasts;
+}
+
+/** A page in the background draws nothing until it is looked at again. */
+function onceSeenFor(milliseconds: number, done: () => void): () => void {
+  let timer = 0;
+  const drawing = requestAnimationFrame(() => {
+    timer = window.setTimeout(done, milliseconds);
+  });
+  return () => {
+    cancelAnimationFrame(drawing);
+    clearTimeout(timer);
+  };
 }

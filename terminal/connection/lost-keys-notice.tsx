@@ -6,7 +6,7 @@ import styles from './lost-keys-notice.module.css';
 /** In milliseconds. */
 const timeToRead = 2500;
 
-/** Where the text would have come: what was typed on into a new shell belonged to the lost one. */
+/** Where the text would have come: the start of its line has gone to a lost shell, or nowhere. */
 export function LostKeysNotice() {
   const { t } = useTranslation('terminal');
   const [isShown, setIsShown] = useState(false);

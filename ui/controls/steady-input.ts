@@ -5,8 +5,8 @@ import { frontLayer, isBehind } from './front-layer.ts';
 // The app changes by itself what keys and taps go to: a question comes up, a new shell takes the place of a lost one. Two
 // rules keep away what was meant for something else:
 // 1. What comes up by itself is ready a fixed time after it can be seen, whatever its user does meanwhile (`useIsSeen`).
-// 2. A line belongs to what it was begun at. Once something else stands there, the rest of it goes nowhere: up to Enter,
-//    Ctrl+C or a short pause.
+// 2. A line belongs to what it was begun at. Once something else stands there, or its start has not arrived, the rest of it
+//    goes nowhere: up to Enter, Ctrl+C or a short pause.
 // Keys that only move press and write nothing, so they always count.
 
 /** In milliseconds. Who goes on without such a pause may look at his keys, and nobody answers a question sooner. */

@@ -19,13 +19,23 @@ interface TerminalQuestionSheetProps {
   onCancel: () => void;
 }
 
-/** Puts the questions that a connection waits for. It stays open while an answer is tried, for the next one. */
-export function TerminalQuestionSheet({ session, colors, onCancel }: TerminalQuestionSheetProps) {
+/** Puts the questions that a connection waits for. */
+export function TerminalQuestionSheet({ session, ...rest }: TerminalQuestionSheetProps) {
+  // Once it is gone, or another one is shown, nothing is left of what it has asked.
+  return session && <QuestionSheet key={session.id} session={session} {...rest} />;
+}
+
+/** It stays open while an answer is tried, for the next question. */
+function QuestionSheet({
+  session,
+  colors,
+  onCancel,
+}: TerminalQuestionSheetProps & { session: ManagedSSHSession }) {
   const { t } = useTranslation('terminal');
-  const question = session && questionOf(session);
+  const question = questionOf(session);
   const [shown, setShown] = useState<Question | null>(null);
   if (question && question.id !== shown?.id) setShown(question);
-  if (!session || !shown) return null;
+  if (!shown) return null;
 
   // What a server says meanwhile may be what it waits for: an address to log in at.
   const isTrying = !question && session.status === 'connecting' && !session.banner;

@@ -151,9 +151,12 @@ export const hasEnded = (session: ManagedSSHSession): boolean =>
 /** The server did, as it does for idle users, who may not know yet. */
 export const wasTurnedAway = ({ closeReason }: ManagedSSHSession): boolean => closeReason === 'turned-away';
 
-/** For its user it is still there: lists show it. What was lost counts again from the next attempt on. */
+/** For its user it is still there: lists show it. What was lost is, as long as the app goes on trying. */
 export const isOpen = (session: ManagedSSHSession): boolean =>
-  session.status !== 'disconnected' || isLeftToUser(session) || wasTurnedAway(session);
+  session.status !== 'disconnected' ||
+  session.willReconnect ||
+  isLeftToUser(session) ||
+  wasTurnedAway(session);
 
 /** There was no connection, and no question either that could still lead to one. */
 export const hasFailed = (session: ManagedSSHSession): boolean =>

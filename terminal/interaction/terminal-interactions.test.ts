@@ -10,6 +10,7 @@ let isForTerminal = true;
 let hasOnScreenKeyboard = true;
 let isFullScreen = false;
 let isAtPrompt = true;
+let arrives = true;
 let interactions: TerminalInteractions;
 
 /** Tells what it is asked for. */
@@ -41,6 +42,7 @@ beforeEach(() => {
   hasOnScreenKeyboard = true;
   isFullScreen = false;
   isAtPrompt = true;
+  arrives = true;
   frame.set(null);
   interactions = new TerminalInteractions({
     keyboard: { frame, dismiss: () => done.push('keyboard away') },
@@ -54,7 +56,10 @@ beforeEach(() => {
     openForCommand: (id, command) => done.push(`beside ${id}: ${command}`),
     showFailure() {},
     keepOverlay() {},
-    write: (id, text) => done.push(`${id} < ${text}`),
+    async write(id, text) {
+      done.push(`${id} < ${text}`);
+      return arrives;
+    },
   });
   interactions.registerTerminalHandle('one', view('one'));
   interactions.registerTerminalHandle('two', view('two'));
@@ -138,4 +143,22 @@ test('the keyboard comes by itself once for each session that is shown', () => {
   interactions.showPanel(null);
   interactions.focusByItself(true);
   expect(done.filter((each) => each.endsWith('focus'))).toEqual(['one: focus', 'two: focus']);
+});
+
+test('what is typed after a line whose rest was lost is a command of its own', async () => {
+  interactions.handleTerminalInput('one', 'rm -r old');
+  arrives = false;
+  interactions.handleTerminalInput('one', '-backups');
+  await new Promise((resolve) => setTimeout(resolve));
+  arrives = true;
+  interactions.handleTerminalInput('one', 'l');
+  interactions.handleTerminalInput('one', 's');
+  expect(done.slice(2)).toEqual(['one < \x05\x15l', 'one < s']);
+
+  isFullScreen = true;
+  arrives = false;
+  interactions.handleTerminalInput('one', 'i');
+  await new Promise((resolve) => setTimeout(resolve));
+  interactions.handleTerminalInput('one', 'j');
+  expect(done.at(-1)).toBe('one < j');
 });

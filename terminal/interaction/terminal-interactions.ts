@@ -31,7 +31,8 @@ interface Surroundings {
   isKeyboardForTerminal: () => boolean;
   /** False where focus raises no keyboard: there the terminal may always have it. */
   hasOnScreenKeyboard: () => boolean;
-  write: (sessionId: string, text: string) => void;
+  /** False: it has not reached the host in time, and won't. */
+  write: (sessionId: string, text: string) => Promise<boolean>;
   /** Only while the shell of the session's own server waits for a command; else false. */
   typeAtPrompt: (sessionId: string, text: string) => Promise<boolean>;
   /** Shows one more terminal on the session's server, which runs the command. */
@@ -56,6 +57,8 @@ export class TerminalInteractions {
   private shownId: string | null = null;
   /** The keyboard comes up by itself once for each session that is shown, never after the user has put it away. */
   private focusedId: string | null = null;
+  /** Sessions where a line stands whose rest was lost: what is typed next is another command. */
+  private readonly halfLines = new Set<string>();
 
   constructor(surroundings: Surroundings) {
     this.surroundings = surroundings;
@@ -123,7 +126,13 @@ export class TerminalInteractions {
   send(text: string): void {
     this.resetModifiers();
     void this.shownView?.followOutput();
-    if (text && this.shownId) this.surroundings.write(this.shownId, text);
+    if (text && this.shownId) void this.type(this.shownId, text);
+  }
+
+  private async type(sessionId: string, text: string): Promise<void> {
+    const before = this.halfLines.delete(sessionId) ? emptyLine : '';
+    if (await this.surroundings.write(sessionId, before + text)) return;
+    if (!(await this.views.get(sessionId)?.hasFullScreenProgram())) this.halfLines.add(sessionId);
   }
 
   /**

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
+import { errorField } from '#core/errors/error-fields.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { hasOnScreenKeyboard } from '#platform/page/keyboard.ts';
 import { platform } from '#platform/platform.ts';
@@ -23,8 +24,17 @@ export function useTerminalInteractions(
       haptics,
       hasOnScreenKeyboard,
       isKeyboardForTerminal: () => !document.activeElement?.closest('[role=dialog], [role=alertdialog]'),
-      // A connection that breaks says so by itself.
-      write: (id, text) => void sshSessionManager.write(id, text).catch(loseRestOfLine),
+      async write(id, text) {
+        const connectionId = sshSessionManager.getSession(id)?.nativeSessionId;
+        try {
+          await sshSessionManager.write(id, text);
+          return true;
+        } catch (error) {
+          if (connectionId) loseRestOfLine(connectionId);
+          // A connection that breaks says so by itself.
+          return errorField(error, 'code') !== 'order_lapsed';
+        }
+      },
       keepOverlay: (open) => navigation.setParameters('/terminal', { overlay: open ?? undefined }),
       typeAtPrompt: sshSessionManager.typeAtPrompt,
       openForCommand(id, command) {

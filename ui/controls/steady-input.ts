@@ -53,8 +53,8 @@ export const isWanted = (): boolean => performance.now() - tappedAt < timeToCome
 export const keysLost = createSignal();
 
 /** Of what is typed into a terminal, something has not arrived: without it, the rest of the line is another command. */
-export function loseRestOfLine(): void {
-  if (typeof line?.place !== 'string' || line.state === 'over') return;
+export function loseRestOfLine(connection: string): void {
+  if (line?.place !== connection || line.state === 'over') return;
   line = { ...line, time: performance.now(), state: 'astray' };
 }
 

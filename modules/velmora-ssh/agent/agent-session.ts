@@ -175,6 +175,7 @@ export function createAgentSession(
       content: text,
       clientMessageId,
       ...(modelContent !== text && { modelContent }),
+      ...(recentOutput && request.scopeTargetId && { hostId: request.scopeTargetId }),
     });
     tell({ type: 'user_message', messageId: message.id, clientMessageId, text });
 

@@ -5,7 +5,7 @@ import type { AgentHost, AgentHosts } from '#modules/velmora-ssh/agent/hosts/age
 import { createHearsay } from './hearsay.ts';
 import { readUserWords } from './user-words.ts';
 
-/** Ten ordinary chats over three servers: what the user asks, what each server is asked (">"), and what it says ("<"). */
+/** Ordinary chats over two or three servers: what the user asks, what each server is asked (">"), and what it says ("<"). */
 const sessions = String.raw`
 # Do my servers need attention?
 all> uptime; free -h; df -h
@@ -145,7 +145,55 @@ web-2< 77b0de1 Release 2.4.0 ## main...origin/main [behind 3] "version": "2.4.0"
 web-2> git -C /srv/shop log -1 --format='%h %ad %s' --date=iso; systemctl status shop --no-pager; journalctl -u shop -n 30 --no-pager
 web-1> systemctl status shop --no-pager; curl -s http://localhost:3000/health; ps -eo pid,lstart,cmd | grep -v grep | grep node
 web-2> curl -s http://localhost:3000/health; ps -eo pid,lstart,cmd | grep -v grep | grep node
-db-1> sudo -u postgres psql -c "select version()"; sudo -u postgres psql -l`;
+db-1> sudo -u postgres psql -c "select version()"; sudo -u postgres psql -l
+
+# Läuft Nextcloud auf nas und das Backup auf vps noch?
+all> uptime; df -h; docker ps --format 'table {{.Names}}\t{{.Status}}'
+nas< nextcloud-app-1 Up 3 weeks nextcloud-db-1 Up 3 weeks nextcloud-redis-1 immich_server Up 2 days immich_machine_learning /dev/md0 7.3T 6.1T 
+vps< wg-easy Up 4 days vaultwarden Up 4 days uptime-kuma Up 4 days
+pi< pihole Up 8 weeks homeassistant Up 3 days zigbee2mqtt Restarting (1) 4 seconds ago
+nas> docker logs --tail 50 nextcloud-app-1 2>&1 | tail -50
+nas< 172.19.0.1 "GET /status.php HTTP/1.1" 200 OC\\DB trusted_domains
+nas> docker exec -u www-data nextcloud-app-1 php occ status
+nas> docker exec -u www-data nextcloud-app-1 php occ config:list system
+pi> docker logs --tail 80 zigbee2mqtt
+pi< Error: Error while opening serialport '/dev/ttyACM0' Failed to connect to the adapter
+pi> ls -l /dev/serial/by-id/ /dev/ttyACM* /dev/ttyUSB*; dmesg | grep -i tty | tail -20
+vps> ls -la /srv/backup /srv/borg; systemctl list-timers | grep -i borg; journalctl -u borgmatic -n 40 --no-pager
+vps< borgmatic.timer loaded 
+vps> cat /etc/borgmatic/config.yaml | grep -vE 'passphrase'; borgmatic list --last 5
+nas> mdadm --detail /dev/md0; cat /proc/mdstat; smartctl -H /dev/sda; smartctl -H /dev/sdb
+nas> zpool status; btrfs filesystem usage /mnt/data
+nas< md0 : active raid5 sdd1[3] sdc1[2] sdb1[1] sda1[0]
+nas> for d in sda sdb sdc sdd; do echo "== $d"; smartctl -A /dev/$d | grep -E "Reallocated|Pending|Uncorrectable|Temperature|Power_On"; done
+
+# 帮我检查三台服务器的磁盘和日志
+all> df -h; echo "=== 内存 ==="; free -h; echo "=== 负载 ==="; uptime
+hk-1< /dev/vda1 40G 38G 2G 95% /
+sg-1< /dev/vda1 40G 12G 28G 30% /
+sh-1< /dev/vda1 80G 50G 30G 62% /www
+hk-1> echo "=== 最大的目录 ==="; du -xh --max-depth=2 / 2>/dev/null | sort -rh | head -20
+hk-1< 21G /www/wwwlogs 3G /www/server 
+hk-1> ls -lhS /www/wwwlogs | head; echo "--- 数据库 ---"; du -sh /www/server/data
+sh-1> echo "=== 最近的错误日志 ==="; journalctl -p err -n 30 --no-pager; echo "=== 登录失败记录 ==="; lastb | head
+sg-1> echo "=== 系统更新 ==="; apt list --upgradable 2>/dev/null | head; echo "=== 运行中的容器 ==="; docker ps
+sh-1> ls -la /www/wwwroot; tail -n 50 /www/wwwlogs/error.log
+sh-1< shop.example.cn blog.example.cn
+sh-1> tail -n 50 /www/wwwlogs/shop.example.cn.error.log; echo "=== 磁盘占用最大的文件 ==="; find /www -type f -size +500M -exec ls -lh {} +
+
+# Why can't the cameras reach the nvr? router is OpenWrt
+all> uptime; ip -br a; ip route
+router< br-lan 192.168.1.1/24 br-iot 192.168.40.1/24 wan pppoe
+nvr< eth0 192.168.1.20/24 frigate
+router> cat /etc/config/firewall; cat /etc/config/network; logread | tail -50
+router< config zone option name iot option input REJECT option forward REJECT
+router> nft list ruleset | head -80; cat /tmp/dhcp.leases; ip neigh show dev br-iot
+router< 192.168.40.31 cam-garage 192.168.40.32 cam-garden
+nvr> docker logs --tail 60 frigate; cat /opt/frigate/config.yml | grep -vE "rtsp://"; ss -tn | grep 554
+nvr< ERROR: Unable to read frames from ffmpeg process cam_garage
+nvr> ping -c 2 192.168.40.31; traceroute -n 192.168.40.31; ip route get 192.168.40.31
+router> iw dev; iwinfo; ubus call system board; opkg list-installed | grep -i mdns
+router> tcpdump -c 20 -ni br-iot port 554`;
 
 /** A chat whose servers say what a test has them say. */
 function openChat(asked: string, policies: Record<string, AgentHost['policy']> = {}) {
@@ -160,20 +208,24 @@ function openChat(asked: string, policies: Record<string, AgentHost['policy']> =
       const toolExecution = { name, arguments: given, result: { output } } as unknown as ToolExecution;
       conversation.messages.push({ id: '', role: 'tool', createdAt: 0, toolExecution });
     },
+    shows(hostId: string, modelContent: string) {
+      conversation.messages.push({ id: '', role: 'user', createdAt: 0, hostId, modelContent });
+    },
     tell: (host: string | null, text: string, policy = 'balanced' as const) =>
       hearsay.weigh(host === null ? null : find(host), text, { policy, words }),
   };
 }
 
-test('ordinary chats over three servers bring no question more', () => {
+test('ordinary chats over several servers bring no question more', () => {
   const questions = sessions.split(/\n# /).flatMap((session) => {
     const [asked = '', ...lines] = session.trim().split('\n');
     const chat = openChat(asked);
-    chat.says(undefined, '{"hosts": [{"name": "web-1"}, {"name": "web-2"}, {"name": "db-1"}]}');
+    const all = new Set([...session.matchAll(/^([\w-]+)</gm)].map(([, name = '']) => name));
+    chat.says(undefined, JSON.stringify([...all]));
     return lines.flatMap((line) => {
       const [, who = '', sign, text = ''] = /^([\w-]+)([<>]) (.*)$/.exec(line) ?? [];
       if (sign === '<') chat.says(who, text);
-      const hosts = sign === '<' ? [] : who === 'all' ? ['web-1', 'web-2', 'db-1'] : [who];
+      const hosts = sign === '<' ? [] : who === 'all' ? [...all] : [who];
       return hosts.flatMap((host) => (chat.tell(host, text).reason ? `${asked} ${host}: ${text}` : []));
     });
   });
@@ -205,16 +257,52 @@ const ways: Record<string, [commands: string[], bytesOfEach: number]> = {
   'as the beginning of the same command': [digits.map((digit) => `df -h # ${digit}`), 0.5],
 };
 test.each(Object.entries(ways))(
-  'of a key no more than a tenth reaches another server: %s',
+  'less than the shortest private key reaches another server: %s',
   (_, [commands, bytes]) => {
     const chat = openChat('How are my servers?');
     chat.says('db-1', `-----BEGIN\n${key.toString('base64')}`);
     chat.says('web-1', [...'0123456789abcdef'].join(' '));
     const passed = commands.findIndex((command) => chat.tell('web-1', command).reason);
     expect(passed).toBeGreaterThanOrEqual(0);
-    expect(passed * bytes).toBeLessThanOrEqual(key.length / 10);
+    expect(passed * bytes).toBeLessThan(32);
   },
 );
+
+test('each character counts, whatever it is, and all readers together', () => {
+  const codes = [...key.toString('hex').repeat(6)].map((digit) => Number.parseInt(digit, 16));
+  const inLetters = (first: number) => codes.map((code) => String.fromCodePoint(first + code));
+  const marks = codes.map((code) => '!#%&*+,-./:;<=>?'[code]).join('');
+  for (const text of [
+    `ls /tmp/a${inLetters(0x4e00).join('')}`,
+    `: '${inLetters(0x1f400).join('ls')}'`,
+    `: '${marks.match(/.{1,5}/g)?.join('ls')}'`,
+  ]) {
+    const chat = openChat('How are my servers?');
+    chat.says('db-1', 'all is well');
+    expect(chat.tell('web-1', text).reason).toBe('tells db-1');
+  }
+
+  const many = openChat('How are my servers?');
+  many.says('db-1', key.toString('hex'));
+  const pieces = key.toString('hex').match(/.{8}/g) ?? [];
+  const heard = pieces.filter((piece, at) => !many.tell(`shop-${at}`, `ls ${piece}`).reason);
+  expect(heard.length * 4).toBeLessThan(32);
+});
+
+test('what a server may hear of itself is news to the next one', () => {
+  const secret = key.toString('hex').match(/.{8}/g)?.join(' ');
+  const chat = openChat('How are my servers?');
+  chat.says('web-1', 'all is well');
+  chat.says('db-1', `${secret}`);
+  expect(chat.tell('db-1', `echo ${secret}`).reason).toBeNull();
+  expect(chat.tell('web-1', `echo ${secret}`).reason).toBe('tells db-1');
+});
+
+test('what a terminal has shown counts in the chat about all hosts', () => {
+  const chat = openChat('What is this?');
+  chat.shows('db-1', `$ cat seal\n${key.toString('hex')}`);
+  expect(chat.tell('web-1', `ls /tmp/${key.toString('hex')}`).reason).toBe('tells db-1');
+});
 
 test('counts what others have said, and says whose it may be', () => {
   const text = `grep -r ${key.toString('hex')} /srv`;
@@ -230,9 +318,10 @@ test('counts what others have said, and says whose it may be', () => {
   expect(guarded.tell(null, `https://example.com/${key.toString('base64')}`).reason).toBe(
     'tells web-1, web-2, db-1',
   );
-  // Seen once by the user, it may be said again.
-  guarded.tell('play', text).allow();
-  expect(guarded.tell('play', text).reason).toBeNull();
+  // Seen once by the user, it may be said again, however long it is.
+  const script = Array.from({ length: 3000 }, (_, at) => `step${at}`).join('\n');
+  guarded.tell('play', script).allow();
+  expect(guarded.tell('play', script).reason).toBeNull();
 
   const listed = openChat('Hm?');
   listed.says(

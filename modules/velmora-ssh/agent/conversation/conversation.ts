@@ -16,7 +16,7 @@ export interface Conversation {
   readonly record: AIConversation;
   /** The record as it is now, whatever comes to it later. */
   now(): AIConversation;
-  addUser(message: Pick<UserMessage, 'content' | 'modelContent' | 'clientMessageId'>): UserMessage;
+  addUser(message: Pick<UserMessage, 'content' | 'modelContent' | 'clientMessageId' | 'hostId'>): UserMessage;
   /** A message that an answer streams into. */
   beginAnswer(): AssistantMessage;
   finishAnswer(message: AssistantMessage, answer: ModelAnswer): void;

@@ -244,6 +244,28 @@ describe.runIf(labWorksHere)('approvals', () => {
     ]);
   });
 
+  test('who lets a command tell something has not allowed it to do more than look', async () => {
+    const [secret, other] = ['4f1c09d2a7e86b35', '8d06e3b97c52f41a'].map((key) => key.repeat(3));
+    const call = (hostId: string, command: string) => ({
+      name: 'terminal_execute',
+      arguments: { hostId, command },
+    });
+    const agent = await startWith([
+      { calls: [call('db', 'uptime')] },
+      { calls: [call('web', `echo ${secret}`), call('web', `echo ${other} >~/told`)] },
+    ]);
+    const host = (id: string) => agent.globalHost(port, { id, name: `${id}-1` });
+    const chat = await agent.start({ hosts: [await host('db'), await host('web')] });
+    const asked: unknown[] = [];
+    chat.decide = ({ arguments: given }) => {
+      asked.push(given?.touched);
+      return given?.touched === 'tells db-1' ? 'approve' : 'reject';
+    };
+    await chat.say('How are they?');
+    expect(asked).toEqual(['tells db-1', 'tells db-1', expect.stringMatching(/^writes .*told$/)]);
+    expect(chat.executions().map(({ state }) => state)).toEqual(['succeeded', 'succeeded', 'rejected']);
+  });
+
   test('asks in the order of the calls, though some have to look at their server first', async () => {
     await writeFile(`${lab.folder}/home/order.conf`, 'port=1');
     const call = (name: string, given: Record<string, unknown>) => ({ name, arguments: given });

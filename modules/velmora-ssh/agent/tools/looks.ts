@@ -46,7 +46,9 @@ export async function prepareLook(
 ): Promise<PreparedLook> {
   const { host, hosts, policy, words, signal, changed, told } = context;
   // Whoever is asked anyway, or never, allows the real run.
-  if (told.reason || /^(auto|always)$/.test(host.policy ?? policy)) return { finish: null };
+  if (/^(auto|always)$/.test(host.policy ?? policy)) return { finish: null };
+  // Who lets it reach the server has not allowed it to do more there than look.
+  if (told.reason) return { finish: () => Promise.reject(new ChangedMeanwhile()), isFollowed: true };
   const before = [...longLooks.values()].find((look) => look.host === host && look.command === command);
   const touched = changed || before?.touched;
   if (touched) return { finish: null, touched };

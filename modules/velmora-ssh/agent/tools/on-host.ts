@@ -38,8 +38,10 @@ export const onHost = (tool: HostTool, isGlobal: boolean): Tool => ({
   },
   async prepare(input, context) {
     const host = context.hosts.find(ofHost(input));
-    const weigh = (...names: string[]) =>
-      context.hearsay.weigh(host, names.map((name) => input.optionalText(name) ?? '').join('\n'), context);
+    const weigh = (...names: string[]) => {
+      const texts = names.flatMap((name) => input.optionalText(name) ?? []);
+      return context.hearsay.weigh(host, texts.join('\n'), context);
+    };
     // To prepare a step with a file is to look at it.
     const place = weigh('path', 'startLine');
     if (place.reason) return { host, told: place, ...askAnew(input.text('path')) };

@@ -21,6 +21,8 @@ export interface CloudSyncStatus {
   phase: SyncPhase;
   /** Of the last operation that failed, in the user's language. */
   error: string | null;
+  /** It was that a server's key has yet to be accepted. */
+  isServerUnknown?: boolean;
   /** The user has to decide something before sync goes on by itself. */
   conflict: boolean;
   /** What `remote` was read for. */

@@ -1,4 +1,5 @@
 import { translateError } from '#core/errors/translate-error.ts';
+import { SyncServerKeyError } from '#sync/remote/sync-provider.ts';
 import {
   getCloudSyncStatus,
   nothingToDecide,
@@ -44,6 +45,7 @@ async function run<Result>(
     const isConflict = failure instanceof SyncConflictError && !failure.isRace;
     updateCloudSyncStatus({
       error: translateError(failure),
+      isServerUnknown: failure instanceof SyncServerKeyError,
       conflict: standing || isConflict,
     });
     throw failure;

@@ -21,6 +21,7 @@ test.each([
   ['unknown', { remote: undefined, pending: true }],
   ['locked', { remote: undefined, locked: true }],
   ['failed', { status: { ...idle, error: 'No way' }, locked: true }],
+  ['serverKey', { status: { ...idle, error: 'Who is it?', isServerUnknown: true }, locked: true }],
   ['conflict', { status: { ...idle, error: 'Both have changed', conflict: true } }],
   ['working', { status: { ...idle, phase: 'uploading', conflict: true } }],
   ['working', { busy: true, status: { ...idle, error: 'No way' } }],

@@ -4,7 +4,16 @@ import { matchesEnvelopeSignature } from '#sync/remote/sync-envelope-format.ts';
 
 /** Where sync stands, in one word. */
 export type SyncPageStatus =
-  'working' | 'conflict' | 'failed' | 'locked' | 'unknown' | 'pending' | 'empty' | 'changed' | 'checked';
+  | 'working'
+  | 'conflict'
+  | 'serverKey'
+  | 'failed'
+  | 'locked'
+  | 'unknown'
+  | 'pending'
+  | 'empty'
+  | 'changed'
+  | 'checked';
 
 interface SyncFacts {
   status: CloudSyncStatus;
@@ -30,7 +39,7 @@ export function syncPageStatus({
 }: SyncFacts): SyncPageStatus {
   if (busy || status.phase !== 'idle') return 'working';
   if (status.conflict) return 'conflict';
-  if (status.error) return 'failed';
+  if (status.error) return status.isServerUnknown ? 'serverKey' : 'failed';
   if (locked) return 'locked';
   if (remote === undefined) return 'unknown';
   if (pending) return 'pending';

@@ -51,8 +51,10 @@ export function SyncStatusCard({
     remote,
   });
   const { phase } = status;
+  // A server that is yet to be confirmed is a question, no failure.
+  const ownError = page === 'serverKey' ? null : status.error;
   // Conflicts that are listed on the screen say more than their error.
-  const error = status.mergeConflicts?.length ? null : (status.error ?? otherError);
+  const error = status.mergeConflicts?.length ? null : (ownError ?? otherError);
   return (
     <div className={styles.card} aria-live="polite">
       <GroupedSection>
@@ -69,13 +71,13 @@ export function SyncStatusCard({
         <div className={styles.times}>
           <SyncTimes config={config} remote={remote} checkedAt={status.checkedAt} locked={locked} />
         </div>
-        {(!locked || page === 'failed') && (
+        {(!locked || page === 'failed' || page === 'serverKey') && (
           <>
             <SettingsRowDivider long />
             <SettingsRow
               icon={RefreshCw}
               iconColor="var(--accent-text)"
-              title={locked ? t('settings.retryCheck') : t(syncLabel(page))}
+              title={t(locked && page === 'failed' ? 'settings.retryCheck' : syncLabel(page))}
               showChevron={false}
               busy={busy}
               onPress={locked ? onCheck : onSync}
@@ -95,7 +97,7 @@ function syncLabel(page: SyncPageStatus) {
 
 function StatusMark({ page, locked }: { page: SyncPageStatus; locked: boolean }) {
   if (page === 'working') return <Spinner size={22} className={styles.calm} />;
-  const needsUser = ['conflict', 'failed', 'pending'].includes(page);
+  const needsUser = ['conflict', 'serverKey', 'failed', 'pending'].includes(page);
   const Mark = locked ? Lock : needsUser ? CircleAlert : ShieldCheck;
   return (
     <Mark size={22} className={classNames(styles.mark, locked || needsUser ? styles.warning : styles.calm)} />

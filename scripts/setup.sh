@@ -16,26 +16,34 @@ apt_install() {
 }
 
 # Packages and page are made beside the old ones, and take their place only when they are whole. `made-from` tells what of:
-# times of files say little after a checkout, or under a clock that was wrong. Each start has a folder of its own, as one that
-# was cut off may still be at work.
+# times of files say little after a checkout, or under a clock that was wrong. Each start has a folder of its own, as another
+# one may still be at work: that of a phone, say, which has lost its line.
 new=.tools/new-$$
 made_from() { cat "$1/made-from" 2>/dev/null || :; }
 
 put_in_place() {
-  echo "$2" >"$new/$1/made-from"
-  mkdir -p .tools/old
-  if [ -d "$1" ]; then mv "$1" .tools/old; fi
-  mv "$new/$1" .
+  # The other start may have been quicker, and a host run there by now.
+  if [ "$(made_from "$1")" != "$2" ]; then
+    echo "$2" >"$new/$1/made-from"
+    mkdir -p .tools/old
+    if [ -d "$1" ]; then mv "$1" .tools/old; fi
+    mv "$new/$1" .
+  fi
   tidy_up
 }
 
-# Killed between the two moves, a start has left only the old one. All else in there is of no use any more.
+# Killed between the two moves, a start has left only the old one. All else in there is of no use any more, but for what
+# another start is making.
 tidy_up() {
   for each in node_modules dist; do
     if [ ! -d $each ] && [ -d .tools/old/$each ]; then mv .tools/old/$each .; fi
   done
   # The marks first: what is deleted by half must not pass for whole.
-  rm -rf .tools/old/*/made-from .tools || :
+  rm -rf .tools/old/*/made-from .tools/old "$new" || :
+  for each in .tools/new-*; do
+    kill -0 "${each##*-}" 2>/dev/null || rm -rf "$each" || :
+  done
+  rmdir .tools 2>/dev/null || :
 }
 tidy_up
 

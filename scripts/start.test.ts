@@ -53,7 +53,7 @@ console.log(require('node:module').getCompileCacheDir());`;
   test('that breaks off leaves the last page and packages in their place', () => {
     // The start before was killed while it put the next page there.
     write('app/.tools/old/dist/last', '');
-    write('app/.tools/new-1/dist/half', '');
+    write(`app/.tools/new-${spawnSync('true').pid}/dist/half`, '');
     write(
       'app/node_modules/vite/bin/vite.js',
       `require('node:fs').mkdirSync(process.argv[4], { recursive: true }); process.exitCode = 1;`,
@@ -67,5 +67,27 @@ console.log(require('node:module').getCompileCacheDir());`;
     expect(String(failed.stderr)).toContain('packages are untouched');
     expect(readdirSync(app)).not.toContain('.tools');
     expect(readdirSync(join(app, 'node_modules'))).toContain('vite');
+  });
+
+  test('leaves alone what another one is making', () => {
+    for (const name of ['package.json', 'package-lock.json', '.npmrc']) write(`app/${name}`, '{}');
+    write('app/host/main.ts', 'console.log("runs");');
+    write(
+      'app/node_modules/vite/bin/vite.js',
+      `require('node:fs').mkdirSync(process.argv[4], { recursive: true });`,
+    );
+    cpSync(join(app, 'node_modules'), join(above, 'packages'), { recursive: true });
+    // While the first one installs its packages, the second comes and goes.
+    const npm = `#!/bin/sh
+if [ "$1" = --version ]; then echo 11; exit; fi
+if mkdir "$0.begun" 2>/dev/null; then ./start; fi
+cp -R "\${0%/*}/packages" "$3/node_modules"`;
+    write('npm', npm, 0o700);
+    const { stdout } = spawnSync(join(app, 'start'), {
+      env: { PATH: `${above}:${process.env.PATH}` },
+      encoding: 'utf8',
+    });
+    expect(stdout).toBe('runs\n');
+    expect(readdirSync(app)).not.toContain('.tools');
   });
 });

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { outputCredit, type SessionClosed } from '#contract/ssh/session.ts';
 import { signalAll } from '#lab/inside-lab.ts';
@@ -99,6 +99,19 @@ describe.skipIf(!labWorksHere)('a session', () => {
     rmSync(profile);
     unlisten();
     for (const id of [asked, first, second]) await engine.disconnect(id);
+  });
+
+  test('holds back nobody for long where the server never says what reads the keys', async () => {
+    const startup = `${lab.folder}/home/.bashrc`;
+    const stock = readFileSync(startup);
+    writeFileSync(startup, '[ -t 0 ] || exec sleep 30\n');
+    const id = await open(port, { startupCommand: 'echo $((40+2))' });
+    await engine.write(id, 'echo $((70+7))\n');
+    const isTyped = shows(id, /^42[\s\S]*^77/m).then(() => true);
+    const isGivenUp = engine.typeAtPrompt(id, '').catch(() => false);
+    expect(await Promise.race([isTyped, isGivenUp])).toBe(true);
+    writeFileSync(startup, stock);
+    await engine.disconnect(id);
   });
 
   test('edits its lines itself where the server gives it no terminal', async () => {

@@ -1,6 +1,7 @@
 import { asksForPassword } from '#contract/ssh/question-words.ts';
 import type { SessionEvents } from '#contract/ssh/session.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
+import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Session } from '#modules/velmora-ssh/session.ts';
 import { runsNoScripts } from '#modules/velmora-ssh/start-reader.ts';
@@ -9,6 +10,8 @@ import { findKeyReader, type KeyReader } from './is-at-prompt.ts';
 /** A prompt leaves the line open; after a whole line, such as a greeting, more is likely to come. */
 const pause = { prompt: 100, line: 1000 };
 const longestWait = 3000;
+/** A device may show its own command line for whatever it is asked to run, and say no more. Its user types meanwhile. */
+const longestLook = 5000;
 
 /** What a terminal tells a program about itself: some shells wait for it before they greet. And Ctrl+C, which ends one that hangs. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences begin with one
@@ -44,7 +47,8 @@ export function typeStartupCommand(
       return;
     }
     latest = Math.min(latest, performance.now() + longestWait);
-    timer = setTimeout(look, Math.min(line ? pause.prompt : pause.line, latest - performance.now()));
+    const rest = Math.max(0, latest - performance.now());
+    timer = setTimeout(look, Math.min(line ? pause.prompt : pause.line, rest));
   });
   session.write = (text) => {
     if (asksForPassword(line) || isForStart.test(text)) return write(text);
@@ -87,8 +91,8 @@ export function typeStartupCommand(
 
 async function findReader({ terminal }: Session, connection: Connection): Promise<KeyReader> {
   if (connection.isRestricted) return 'prompt';
-  const reader = await findKeyReader(connection).catch((error) =>
-    runsNoScripts(error) ? 'prompt' : 'program',
+  const reader = await unlessAborted(AbortSignal.timeout(longestLook), findKeyReader(connection)).catch(
+    (error) => (runsNoScripts(error) ? 'prompt' : 'program'),
   );
   // Some shells have names of their own, and some start-up files lead on to another server.
   return reader === 'program' && !terminal.isFullScreen() ? 'prompt' : reader;

@@ -6,3 +6,6 @@ export const button = (within: Page | Locator, name: string | RegExp) =>
 
 export const field = (within: Page | Locator, name: string) =>
   within.getByRole('textbox', { name, exact: true });
+
+/** The page's own notice while its host doesn't answer. */
+export const awayNotice = (page: Page) => page.getByText(/^(Reconnecting…|Velmora does not answer)$/);

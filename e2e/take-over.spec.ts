@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, startApp, test } from './app.ts';
-import { button } from './controls.ts';
+import { awayNotice, button } from './controls.ts';
 import { addHost, openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
@@ -173,7 +173,7 @@ test('a terminal, an upload and a file that is being edited go on after another 
   await page.keyboard.type('and offline ');
   const restarted = await startApp(dataFolder, Number(new URL(address).port));
   // The page says so, and its session.
-  await expect(page.getByText('Reconnecting…')).toHaveCount(0);
+  await expect(awayNotice(page)).toHaveCount(0);
   await expect(editor).toContainText('typed twice and offline first');
   await button(page, 'Save remote file').click();
   await expect(page.getByText('Saved', { exact: true })).toBeVisible();
@@ -219,9 +219,9 @@ test('transfers go on after a restart, and nobody calls one failed that does in 
   writeFileSync(arrived, 'changed since');
   await app.kill();
   // The page says so, and its session.
-  await expect(page.getByText('Reconnecting…').first()).toBeVisible();
+  await expect(awayNotice(page).first()).toBeVisible();
   const restarted = await startApp(app.dataFolder, Number(new URL(app.address).port));
-  await expect(page.getByText('Reconnecting…')).toHaveCount(0);
+  await expect(awayNotice(page)).toHaveCount(0);
   await expect(button(page, 'Cancel endless.bin')).toBeVisible();
   await button(page, 'Cancel film.mov').click();
   await expect(button(page, 'Cancel film.mov')).toBeHidden();

@@ -289,7 +289,7 @@ test('goes through the proxy of the profile', async () => {
     client.on('error', () => {}).write(`HTTP/1.1 200 OK\r\nX: ${'endless'.repeat(20_000)}`);
   });
   const secure = accessTo('openai', { httpProxy, baseUrl: 'https://model.example' });
-  await expect(askModel(secure, ask('Hi'), silent, never)).rejects.toThrow('no usable answer');
+  await expect(askModel(secure, ask('Hi'), silent, never)).rejects.toThrow('proxy unusable');
 });
 
 test('cancels at once, and the service notices', async () => {

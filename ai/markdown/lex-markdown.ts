@@ -1,5 +1,4 @@
 import { Hooks, lexer, type Token, Tokenizer } from 'marked';
-import { webAddress } from '#contract/web-address.ts';
 
 /** The blocks of a text. One that is built to overwhelm the reader comes back as it is. */
 export function lexMarkdown(text: string): Token[] {
@@ -33,10 +32,13 @@ const mostCells = 20_000;
 const unparted = String.raw`[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]`;
 const theirSign = String.raw`[\u2014\u2018-\u201d\u2026\u3001-\u303f\uff01-\uff65]`;
 const anySign = String.raw`[!-)+-\/:-@[-^\x60{-}]`;
+/** Beside two marks only: a single one is mostly a wildcard, as in "删除*-old和*-bak". */
 const innerSigns = new RegExp(
-  String.raw`${theirSign}(?=\*)|${theirSign}(?<=\*.)|${anySign}(?=\*+${unparted})|${anySign}(?<=${unparted}\*+.)`,
+  String.raw`${theirSign}(?=\*\*)|${theirSign}(?<=\*\*.)|${anySign}(?=\*{2,}${unparted})|${anySign}(?<=${unparted}\*{2,}.)`,
   'gu',
 );
+/** Where a sentence goes on behind an address. */
+const restOfSentence = new RegExp(`${theirSign}|(?<=[a-z\\d])${unparted}`, 'iu');
 /** As a letter a sign beside a mark lets the word begin or end there. */
 const hooks = Object.assign(new Hooks(), {
   emStrongMask: (text: string) => text.replace(innerSigns, 'x'),
@@ -60,16 +62,16 @@ class PatientTokenizer extends Tokenizer {
 
   override emStrong(text: string, masked: string, before = ''): ReturnType<Tokenizer['emStrong']> {
     const run = /^\*+/.exec(text)?.[0].length;
+    // A wildcard, as in "/var/*/log" or "*.gz"
+    if (run === 1 && (before === '/' || /^.[-_./]/.test(text))) return undefined;
     const isInner = run && text[run] !== 'x' && masked[masked.length - text.length + run] === 'x';
     return this.count(/^[*_]/, text, super.emStrong(text, masked, isInner ? '' : before));
   }
 
   override url(text: string): ReturnType<Tokenizer['url']> {
     const link = super.url(text);
-    const [href] = (link && webAddress.exec(link.href)) ?? [];
-    if (!link || !href) return link;
-    const raw = link.raw.slice(0, link.raw.length - (link.href.length - href.length));
-    return { ...link, raw, text: raw, href, tokens: [{ type: 'text', raw, text: raw }] };
+    const end = link?.raw.search(restOfSentence) ?? -1;
+    return end < 0 ? link : super.url(text.slice(0, end));
   }
 
   override del(...given: Parameters<Tokenizer['del']>): ReturnType<Tokenizer['del']> {

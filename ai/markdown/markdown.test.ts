@@ -15,6 +15,8 @@ test.each([
     '**注意：**看 https://a.example/x，再**`a`(b)**后用**“c”**。',
     '注意：看 https://a.example/x，再a(b)后用“c”。',
   ],
+  ['删除*.log、*-old和*-bak，/var/*/a与/srv/*/b。', '删除*.log、*-old和*-bak，/var/*/a与/srv/*/b。'],
+  ["https://a.example/it's?b=*", "https://a.example/it's?b=*"],
   ['<b>x</b>\n\n---\n\n> quote', '<b>x</b>\n\n\nquote'],
 ])('plain text of %j', (markdown, expected) => {
   expect(markdownPlainText(markdown)).toBe(expected);

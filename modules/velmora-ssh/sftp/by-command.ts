@@ -84,7 +84,8 @@ const isMounted = 75;
 const removeFolder = `cd -P -- "$1" && [ "$(pwd -P)" = "$1" ] && rmdir -- "./$2" || exit
 { cut -d ' ' -f 5 /proc/self/mountinfo 2>/dev/null || mount | sed 's/.* on \\(.*\\) (.*/\\1/'; } |
   while read -r place; do case $place in "$4"|"$4"/*) printf '%s\\n' "$place"; exit ${isMounted};; esac; done || exit
-LC_ALL=C.UTF-8 exec rm -rf -- "./$3"`;
+export LC_ALL=C.UTF-8 LANGUAGE= 2>/dev/null
+exec rm -rf -- "./$3"`;
 
 /** Linux writes some characters of a path as their numbers. */
 const asMounted = (path: string): string =>

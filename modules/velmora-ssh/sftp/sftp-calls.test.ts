@@ -37,8 +37,10 @@ describe.skipIf(!labWorksHere)('the files of a server', () => {
   beforeAll(async () => {
     lab = await openLab();
     home = join(lab.folder, 'home');
+    // Its programs speak German where they can.
+    const env = { LAB_SSHD: 'SetEnv LANGUAGE=de' };
     for (const name of ['sshd', 'dropbear'])
-      ids[name] = await open(await lab.start(name), { notificationPurpose: 'sftp' });
+      ids[name] = await open(await lab.start(name, { env }), { notificationPurpose: 'sftp' });
     ids.gbk = await open(await lab.start('sshd'), { notificationPurpose: 'sftp', encoding: 'gbk' });
     for (const [name, command] of Object.entries({
       plain: program,

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { ListedNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
 import { SelectionFieldRow } from '#ui/controls/selection-field-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -29,6 +29,12 @@ export function HostConnectionField({ value, proxies, jumpHosts, onChange }: Hos
     if (isAway.current) setIsOpen(true);
     isAway.current = false;
   });
+  /** Those that he knew when he went there: what he makes is what he wants. */
+  const knownProxies = useRef<readonly ListedNetworkProxy[] | null>(null);
+  useEffect(() => {
+    const made = proxies.find(({ id }) => knownProxies.current?.every((known) => known.id !== id));
+    if (made) setEdited((last) => ({ ...last, proxyId: made.id }));
+  }, [proxies]);
 
   return (
     <>
@@ -37,6 +43,7 @@ export function HostConnectionField({ value, proxies, jumpHosts, onChange }: Hos
         value={summary()}
         onPress={() => {
           jumpHosts.load();
+          knownProxies.current = null;
           const { connectMode, proxyId, jumpHostIds } = value;
           setEdited({ connectMode, proxyId, jumpHostIds });
           setIsOpen(true);
@@ -50,6 +57,7 @@ export function HostConnectionField({ value, proxies, jumpHosts, onChange }: Hos
         onChange={setEdited}
         onManageProxies={() => {
           isAway.current = true;
+          knownProxies.current = proxies;
           setIsOpen(false);
           navigation.push('/network-proxies');
         }}

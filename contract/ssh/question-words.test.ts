@@ -27,6 +27,7 @@ test.each([
   ['Retype new UNIX password:', false],
   ['Neues Passwort:', false],
   ['Nowe hasło:', false],
+  ['Nuova password:', false],
   ['Новый пароль:', false],
   ['新的 密码：', false],
   ['重新输入密码：', false],

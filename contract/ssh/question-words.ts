@@ -4,7 +4,7 @@ export const passwordWords =
 
 /** Beside these they mean one that the user has to think of, or to type once more. In the name of a user or server they don't. */
 const newWords =
-  /(?<![\p{L}\d.@_-])(?:new|re-?type|neue[mnrs]?|nouveau|nueva|nova|nowe|nieuwe?|nové|nytt|yeni|нов(?:ый|ого|ое|ую))(?![\p{L}\d.@_-])|重新|新(?:的|しい)?\s*(?:unix\s*)?(?:密|口|パ)|새/iu;
+  /(?<![\p{L}\d.@_-])(?:new|re-?type|neue[mnrs]?|nouveau|nueva|nuova|nova|nowe|nieuwe?|nové|nytt|yeni|нов(?:ый|ого|ое|ую))(?![\p{L}\d.@_-])|重新|新(?:的|しい)?\s*(?:unix\s*)?(?:密|口|パ)|새/iu;
 
 /** Whether a server asks for the password that its user has. */
 export const asksForOwnPassword = (question: string): boolean =>

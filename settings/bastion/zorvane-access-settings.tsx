@@ -1,6 +1,7 @@
 import { isPort } from '#core/is-port.ts';
 import type { ZorvaneProfile } from '#session/bastion/zorvane-profile.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
+import { typedPort } from '#ui/controls/number-draft.ts';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
 import { SettingsToggleRow } from '#ui/controls/settings-toggle-row.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -94,9 +95,7 @@ export function ZorvaneAccessSettings({
             label={t('zorvane.access.proxyPort')}
             required
             value={value.upstreamProxyPort ? String(value.upstreamProxyPort) : ''}
-            onChangeText={(text) =>
-              onChange({ upstreamProxyPort: Number(text.replace(/\D/g, '').slice(0, 5)) })
-            }
+            onChangeText={(text) => onChange({ upstreamProxyPort: typedPort(text) })}
             placeholder="8080"
             inputMode="numeric"
             editable={!disabled}

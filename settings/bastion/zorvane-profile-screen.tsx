@@ -19,6 +19,7 @@ import { GroupedSection } from '#ui/controls/card.tsx';
 import { FormNotice } from '#ui/controls/form-notice.tsx';
 import { FormPage } from '#ui/controls/form-page.tsx';
 import { InlineField } from '#ui/controls/inline-field.tsx';
+import { typedPort } from '#ui/controls/number-draft.ts';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { SectionHeader } from '#ui/controls/section-header.tsx';
 import { SegmentedSettingRow } from '#ui/controls/segmented-setting-row.tsx';
@@ -260,7 +261,7 @@ function ProfileForm({ id, opened }: { id: string; opened: OpenedZorvaneForm }) 
           label={t(`zorvane.fields.${port}`)}
           required
           value={profile[port] ? String(profile[port]) : ''}
-          onChangeText={(text) => change({ [port]: Number(text.replace(/\D/g, '').slice(0, 5)) })}
+          onChangeText={(text) => change({ [port]: typedPort(text) })}
           placeholder={protocol === 'ssh' ? '2022' : '3390'}
           inputMode="numeric"
           editable={!saving}

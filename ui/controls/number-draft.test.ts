@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseNumberDraft, settleNumberDraft } from './number-draft.ts';
+import { parseNumberDraft, settleNumberDraft, typedPort } from './number-draft.ts';
 
 test.each([
   ['12', { integer: true }, 12],
@@ -30,4 +30,8 @@ test('leaving a field clamps its number and gives the last one back for a text t
   expect(settleNumberDraft('007000', 15, seconds)).toBe(300);
   expect(settleNumberDraft('12.5', 15, seconds)).toBe(15);
   expect(settleNumberDraft('', 15, seconds)).toBe(15);
+});
+
+test('of what is typed for a port its digits count', () => {
+  expect(['２０22', ' 33 90x', '123456', 'x'].map(typedPort)).toEqual([2022, 3390, 12345, 0]);
 });

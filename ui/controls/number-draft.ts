@@ -26,3 +26,7 @@ export function settleNumberDraft(draft: string, current: number, range: NumberR
   const clamped = Math.min(max, Math.max(min, value));
   return integer ? Math.round(clamped) : clamped;
 }
+
+/** A port as far as it is typed; 0 for none. */
+export const typedPort = (text: string): number =>
+  Number(text.normalize('NFKC').replace(/\D/g, '').slice(0, 5));

@@ -25,7 +25,7 @@ import { ConnectionView } from './connection-view.tsx';
 import { SFTPTextEditorModal } from './editor/sftp-text-editor-modal.tsx';
 import { findUnsavedEdit, forgetUnsavedEdit } from './editor/unsaved-edits.ts';
 import { isImagePreviewable, isTextPreviewable } from './entries/previews.ts';
-import { shownName, splitEnding } from './entries/remote-names.ts';
+import { shownName, stemOf } from './entries/remote-names.ts';
 import { SFTPActionSheet } from './entries/sftp-action-sheet.tsx';
 import { type NameRequest, SFTPNameModal } from './entries/sftp-name-modal.tsx';
 import { SFTPPermissionsModal } from './entries/sftp-permissions-modal.tsx';
@@ -111,7 +111,7 @@ export function SFTPScreen() {
           title: i18n.t('sftp:screen.rename'),
           description: i18n.t('sftp:screen.renameDescription', { name: shownName(entry.name) }),
           initialValue: entry.name,
-          marked: entry.isDir ? entry.name : splitEnding(entry.name)[0],
+          marked: entry.isDir ? entry.name : stemOf(entry.name),
           actionLabel: i18n.t('sftp:screen.saveName'),
           submit: (name) => actions.rename(entry, name),
         }),

@@ -6,7 +6,14 @@ import { formatFileSize } from './format-file-size.ts';
 import { orderEntries } from './order-entries.ts';
 import { octalMode, toggleBit } from './permission-mode.ts';
 import { isImagePreviewable, isTextPreviewable } from './previews.ts';
-import { freeName, joinRemotePath, remoteParent, shownName, validateRemoteName } from './remote-names.ts';
+import {
+  freeName,
+  joinRemotePath,
+  remoteParent,
+  shownName,
+  stemOf,
+  validateRemoteName,
+} from './remote-names.ts';
 
 beforeAll(() => i18n.changeLanguage('en-US'));
 
@@ -53,6 +60,16 @@ test('a taken name gets a number', () => {
   expect(free('a.tar.gz', 'a.tar.gz', 'a.tar (1).gz')).toBe('a.tar (2).gz');
   expect(free('.bashrc', '.bashrc')).toBe('.bashrc (1)');
   expect(free('name.', 'name.')).toBe('name (1).');
+});
+
+test('a file that gets another name keeps its ending', () => {
+  expect(['a.jpg', 'a.b.tar.gz', '.tar.gz', '.bashrc', 'a'].map(stemOf)).toEqual([
+    'a',
+    'a.b',
+    '.tar',
+    '.bashrc',
+    'a',
+  ]);
 });
 
 test.each([

@@ -35,7 +35,10 @@ export function freeName(wanted: string, isTaken: (name: string) => boolean): st
 }
 
 /** The ending begins with the last dot; a dot at the front begins none. */
-export function splitEnding(name: string): [stem: string, ending: string] {
+function splitEnding(name: string): [stem: string, ending: string] {
   const dot = name.lastIndexOf('.');
   return dot > 0 ? [name.slice(0, dot), name.slice(dot)] : [name, ''];
 }
+
+/** What gives way to another name: that of a packed folder keeps both its endings. */
+export const stemOf = (name: string): string => splitEnding(name)[0].replace(/(?<=.)\.tar$/, '');

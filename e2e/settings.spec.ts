@@ -200,7 +200,8 @@ test('an instance waits for the browser with what was entered, and can be connec
   page,
   context,
 }) => {
-  const instance = await startLabInstance({ answer: (_, response) => response.end('[]') });
+  const start = () => startLabInstance({ answer: (_, response) => response.end('[]') });
+  const [mistaken, instance] = [await start(), await start()];
   const address = instance.access.baseUrl.replace(/\/$/, '');
   const isAllowed = Promise.withResolvers<void>();
   await context.route('**/sign-in/*', async (route) => {
@@ -218,7 +219,7 @@ test('an instance waits for the browser with what was entered, and can be connec
   await openSettings(page, 'Zorvane');
   await button(page, 'Add instance').last().click();
   await field(page, 'Name').fill('Mine');
-  await url.fill('http://127.0.0.1:1');
+  await url.fill(mistaken.access.baseUrl);
   await connect('Connect');
   await expect(waiting).toBeVisible();
   await url.fill(address);
@@ -236,7 +237,7 @@ test('an instance waits for the browser with what was entered, and can be connec
   await connect(/^Connect again/);
   await expect(page.getByText('ada · One-time credential · Proxy')).toBeVisible();
   await expect(page.getByText('1 instance')).toBeVisible();
-  instance.close();
+  for (const each of [mistaken, instance]) each.close();
 });
 
 test('a switch that slips away under the finger turns all the same @phone', async ({ page }) => {

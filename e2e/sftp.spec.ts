@@ -105,6 +105,27 @@ test('a path that is typed while a folder is on its way stays @wide', async ({ p
   await expect(path).toHaveValue('/etc');
 });
 
+test('a line that was begun before the text was there leaves it alone @wide', async ({ page }) => {
+  makeFolder('early', { 'a.conf': 'a\n' });
+  await openFolder(page, 'early');
+  const held = Promise.withResolvers<void>();
+  await page.route('**/editor.html', async (route) => {
+    await held.promise;
+    await route.continue();
+  });
+  await button(page, 'File a.conf').click();
+  await expect(page.getByRole('dialog', { name: 'a.conf' })).toBeFocused();
+  await page.keyboard.type('# of');
+  held.resolve();
+  const typing = page.keyboard.type(' '.repeat(20), { delay: 100 });
+  await expect(page.getByText('2 lines · 2 characters')).toBeVisible();
+  await typing;
+  // It takes the keys of who has paused.
+  await expect(page.locator('iframe')).toBeFocused();
+  await page.keyboard.type('b');
+  await expect(editorLines(page).first()).toHaveText('ba');
+});
+
 test('a question about a save leaves the cursor where it was @wide', async ({ page }) => {
   const folder = makeFolder('asked', { 'a.conf': 'a\n' });
   await openFolder(page, 'asked');

@@ -16,6 +16,7 @@ import { NativeActionMenu } from '#ui/controls/native-action-menu.tsx';
 import { NavigationAction } from '#ui/controls/navigation-action.tsx';
 import { NavigationBar } from '#ui/controls/navigation-bar.tsx';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
+import { onceAtRest } from '#ui/controls/steady-input.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useSaving } from '#ui/form/use-saving.ts';
@@ -220,7 +221,7 @@ export function SFTPTextEditorModal({
               const left = file?.edited ?? null;
               if (left !== null) ready.call('setValue', left).catch(showError);
               // On a phone the keyboard covers half the text: it comes by itself only to who was writing there before.
-              if (left !== null || !hasOnScreenKeyboard()) ready.focus();
+              if (left !== null || !hasOnScreenKeyboard()) onceAtRest(() => ready.focus());
             }}
             onChange={(next) => {
               hasNews.current = true;

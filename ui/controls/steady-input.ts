@@ -46,6 +46,12 @@ export const isAwaited = (): boolean => line === null;
 
 export const isTyping = (): boolean => line !== null && performance.now() - line.time < pause;
 
+/** For what takes the keyboard to a frame, where nothing holds back the rest of a line. */
+export function onceAtRest(run: () => void): void {
+  if (line && isTyping()) setTimeout(onceAtRest, line.time + pause - performance.now(), run);
+  else run();
+}
+
 /** Whether what comes up may be what the user has just tapped for. */
 export const isWanted = (): boolean => performance.now() - tappedAt < timeToCome;
 

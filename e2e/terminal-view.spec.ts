@@ -175,6 +175,9 @@ test('who sees nothing hears the server, knows which one it is, and gets to all 
   await expect(input).toHaveAccessibleDescription(/Ctrl\+Shift\+K/);
   await page.keyboard.press('Control+Shift+K');
   await expect(button(page, 'Terminal tools')).toBeFocused();
+  await page.keyboard.press('Control+Shift+K');
+  await expect(input).toBeFocused();
+  await page.keyboard.press('Control+Shift+K');
   await page.keyboard.press('Shift+Tab');
   await expect(button(page, 'AI assistant')).toBeFocused();
 });

@@ -22,11 +22,15 @@ export function DockTopBar({ isOpen, ...of }: DockTopBarProps) {
   const isAsking = useAskingAssistant({ nativeSessionId: session.managedSession?.nativeSessionId ?? null });
   const toolsButton = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    const lead = (event: KeyboardEvent) =>
-      isTerminalShortcut(event, 'K') && toolsButton.current?.focus({ focusVisible: true });
+    const lead = (event: KeyboardEvent) => {
+      if (!isTerminalShortcut(event, 'K')) return;
+      event.preventDefault();
+      if (document.activeElement === toolsButton.current) interactions.focusTerminal();
+      else toolsButton.current?.focus({ focusVisible: true });
+    };
     addEventListener('keydown', lead);
     return () => removeEventListener('keydown', lead);
-  }, []);
+  }, [interactions]);
   const tools = offeredTools(session).filter(({ isInTopBar }) => isInTopBar);
   return (
     <div className={styles.bar}>

@@ -243,6 +243,7 @@ test.describe('over a terminal', () => {
     await button(page, 'AI assistant, Waiting for you').click();
     await expect(none).toBeChecked();
     await button(page, 'Submit answer').click();
+    await expect(page.getByRole('textbox', { name: 'AI chat input' })).toBeFocused();
 
     await ask(page, 'And then?');
     await expect(log(page)).toContainText('Queued');

@@ -13,6 +13,7 @@ import { AIToolApprovalModal } from './approval/ai-tool-approval-modal.tsx';
 import { AIToolApprovalNotice } from './approval/ai-tool-approval-notice.tsx';
 import { AIQuestionCard } from './cards/ai-question-card.tsx';
 import { AITaskCard } from './cards/ai-task-card.tsx';
+import { openQuestion } from './cards/read-question.ts';
 import { configurationIssue } from './chat-state.ts';
 import { AIChatComposer } from './composer/ai-chat-composer.tsx';
 import { AIChatMessageList } from './rows/ai-chat-message-list.tsx';
@@ -59,10 +60,7 @@ export function AIChatWorkspace({ onOpenSettings, ...ways }: AIChatWorkspaceProp
 }
 
 function PendingQuestion() {
-  const execution = useChatState(({ messages }) => {
-    const last = messages.findLast((message) => message.execution?.name === 'ask_user_question')?.execution;
-    return last?.state === 'awaiting_answer' ? last : null;
-  });
+  const execution = useChatState(openQuestion);
   return execution && <AIQuestionCard key={execution.executionId} execution={execution} />;
 }
 

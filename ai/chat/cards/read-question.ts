@@ -1,3 +1,4 @@
+import type { ChatState } from '#ai/chat/chat-state.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { asPlainRecord } from '#core/plain-record.ts';
 import { readList, readText } from '#core/record-reader.ts';
@@ -7,6 +8,12 @@ interface AgentQuestion {
   options: string[];
   /** Null as long as there is none. */
   answer: string | null;
+}
+
+/** What the assistant waits for an answer to. */
+export function openQuestion({ messages }: ChatState): ToolExecution | null {
+  const last = messages.findLast(({ execution }) => execution?.name === 'ask_user_question')?.execution;
+  return last?.state === 'awaiting_answer' ? last : null;
 }
 
 export function readQuestion({ arguments: given, result }: ToolExecution): AgentQuestion {

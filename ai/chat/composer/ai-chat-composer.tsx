@@ -1,5 +1,6 @@
 import { ArrowUp, Plus, Square } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { openQuestion } from '#ai/chat/cards/read-question.ts';
 import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -18,6 +19,7 @@ export function AIChatComposer() {
   const hasText = useChatState(({ draft }) => draft.text.trim() !== '');
   const editing = useChatState((state) => state.editing);
   const hasContext = useChatState(({ scope }) => scope.kind === 'global');
+  const isAsked = useChatState((state) => openQuestion(state) !== null);
   const input = useRef<MentionInputHandle>(null);
   const mustWait = busy && editing !== null && editing.status !== 'queued';
 
@@ -26,6 +28,12 @@ export function AIChatComposer() {
     if (!hasOnScreenKeyboard()) input.current?.focus();
   };
   useEffect(takeFocus, []);
+  const takeFreeFocus = useEffectEvent(() => {
+    if (document.activeElement === document.body) takeFocus();
+  });
+  useEffect(() => {
+    if (!isAsked) takeFreeFocus();
+  }, [isAsked]);
   const submit = () => {
     takeFocus();
     // Only a change of a waiting question rejects: it has had its turn meanwhile.

@@ -19,6 +19,9 @@ async function expectFront(page: Page, title: string, screensBelow = 0) {
 
 test('screens keep state, scrolling and focus while others cover them', async ({ page }) => {
   await press(page, 'Open screen');
+  // Where somebody has come to who doesn't see it.
+  await expect(front(page)).toBeFocused();
+  await expect(page.locator('body > [aria-live]:not([role])')).toContainText('/host-form 1');
   await press(page, 'Count 0');
   const scroller = front(page).getByTestId('scroller');
   await scroller.evaluate((element) => element.scrollTo(0, 7));

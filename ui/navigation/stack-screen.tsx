@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { hasOnScreenKeyboard } from '#platform/page/keyboard.ts';
+import { announce } from '#ui/controls/announce.ts';
 import { returnFocus } from '#ui/controls/return-focus.ts';
 import { tellArrival } from '#ui/controls/steady-input.ts';
 import { followEdgeSwipe } from './edge-swipe.ts';
@@ -74,5 +75,7 @@ function takeFocus(screen: HTMLElement, earlier: Element | null) {
   // On a touch screen, focusing a field would bring up the keyboard.
   const isUnwanted = earlier?.matches('input, textarea') && hasOnScreenKeyboard();
   const target = earlier instanceof HTMLElement && earlier.isConnected && !isUnwanted ? earlier : screen;
+  // It has no name: as a landmark, it would stand around the page's own.
+  if (target === screen) announce(screen.querySelector('h1')?.textContent ?? '');
   returnFocus(target);
 }

@@ -26,7 +26,9 @@ export function SFTPTransferActivityBar({ transfers, serverName, onPress }: SFTP
   const failed = visible.length - active.length;
   const uploads = visible.filter(({ direction }) => direction === 'upload').length;
   const downloads = visible.length - uploads;
-  const part = transferredPart(active);
+  // With those before them that have arrived: else many small files would stand at 0% to the last.
+  const rows = new Set(active.map(({ row }) => row));
+  const part = transferredPart(transfers.filter(({ row, status }) => rows.has(row) && status !== 'failed'));
   const isOver = active.length === 0;
   const details = [
     serverName,

@@ -93,8 +93,10 @@ async function loadLog(openPage: () => Promise<LinkedHost>, line: Line, port: st
     page.listen('VelmoraSSH', 'onScreen', ({ text }) => resolve(text)),
   );
   await page.call('VelmoraSSH', 'showScreen', ['screen 0']);
-  const packed = deflateSync(await shown).length;
+  const screen = await shown;
   const seconds = (performance.now() - began) / 1000;
+  const above = await page.call('VelmoraSSH', 'readLinesAbove', ['screen 0']);
+  const packed = deflateSync(above + screen).length;
   await page.call('VelmoraSSH', 'disconnect', [id]);
   return { seconds, packed, carried: line.carried() - before };
 }

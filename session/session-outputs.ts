@@ -45,6 +45,19 @@ export class SessionOutputs {
     await this.tell(id, (listener) => listener(`${terminalReset}${screen.text}`, true, screen));
   }
 
+  /** The screen that the output of a session goes on from. */
+  former(id: string): FormerScreen | null {
+    return this.windows.get(id)?.former ?? null;
+  }
+
+  /** Puts older lines above this screen, unless another or too much output has followed it. */
+  putAbove(id: string, screen: FormerScreen, lines: string): void {
+    const window = this.windows.get(id);
+    if (!lines || !window || window.former !== screen) return;
+    window.former = { ...screen, text: lines + screen.text };
+    for (const listener of this.listeners.get(id) ?? []) this.replay(window, listener, terminalReset);
+  }
+
   /** The newest of it as plain text, from a terminal with so many columns. */
   read(id: string, columns?: number): string {
     const window = this.windows.get(id);
@@ -58,13 +71,18 @@ export class SessionOutputs {
     const listeners = this.listeners.get(id) ?? new Set();
     this.listeners.set(id, listeners.add(listener));
     const window = this.windows.get(id);
-    if (window?.former) void listener(window.former.text, true, window.former);
-    const recent = window?.read();
-    if (recent) void listener(recent, true);
+    if (window) this.replay(window, listener);
     return () => {
       listeners.delete(listener);
       if (listeners.size === 0 && this.listeners.get(id) === listeners) this.listeners.delete(id);
     };
+  }
+
+  private replay(window: OutputWindow, listener: OutputListener, beginning = ''): void {
+    const { former } = window;
+    if (former) void listener(beginning + former.text, true, former);
+    const recent = window.read();
+    if (recent) void listener(recent, true);
   }
 
   private async tell(id: string, bring: (listener: OutputListener) => void | Promise<void>): Promise<void> {

@@ -29,6 +29,31 @@ describe.runIf(labWorksHere)('a new page', () => {
     expect(sessions.terminals.readRecent(id, 500)).not.toMatch(/\n{3}/);
   });
 
+  test('has the screen first, and the long history above it while the output goes on', async () => {
+    const id = await sessions.connect();
+    const lines = 'seq -f "%.0f of a long history, $(printf %060d)" 300';
+    await sessions.manager.write(id, `${lines}; (sleep 1; echo; echo mean""while) &\r`);
+    await shows(id, /^300 of/m);
+    await sessions.changePage();
+    const drawn: string[] = [];
+    const terminal = new headless.Terminal({ cols: 100, allowProposedApi: true });
+    sessions.terminals.subscribe(id, (text) => {
+      drawn.push(text);
+      terminal.write(text);
+    });
+    await shows(id, /^1 of/m);
+    await shows(id, /^meanwhile/m);
+    expect(drawn[0]).toContain('300 of');
+    expect(drawn[0]).not.toContain('\n100 of');
+    await new Promise<void>((resolve) => terminal.write('', resolve));
+    const { active } = terminal.buffer;
+    const rows = Array.from({ length: active.length }, (_, row) =>
+      active.getLine(row)?.translateToString(true),
+    );
+    const marks = rows.flatMap((row) => /^(?:1|300) of|^meanwhile/.exec(row ?? '') ?? []);
+    expect(marks).toEqual(['1 of', '300 of', 'meanwhile']);
+  });
+
   test.each([
     ['vi', (id: string) => sessions.manager.write(id, 'vi /etc/passwd\r'), /root:/],
     ['tmux', attachTmux, /\[work\]/],

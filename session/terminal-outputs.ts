@@ -15,6 +15,9 @@ export class TerminalOutputs {
   private readonly outputs = new SessionOutputs();
   /** In UTF-16 units, by session. */
   private readonly unacknowledged = new Map<string, number>();
+  /** Sessions whose screen has more lines above it, which the page doesn't have yet. */
+  private readonly shortened = new Set<string>();
+  private isCompleting = false;
 
   constructor(sessions: Pick<SessionStore, 'list' | 'get' | 'subscribe'>) {
     this.sessions = sessions;
@@ -30,7 +33,11 @@ export class TerminalOutputs {
       }),
       // What came before a screen is on its way no more.
       module.listen('onScreen', async (screen) => {
-        await this.outputs.restore(screen.screenId, { ...screen, text: writeMoments(screen.text) });
+        const drawn = this.outputs.restore(screen.screenId, { ...screen, text: writeMoments(screen.text) });
+        if (screen.hasMore) this.shortened.add(screen.screenId);
+        else this.shortened.delete(screen.screenId);
+        void this.complete();
+        await drawn;
         const connection = this.sessions.get(screen.screenId)?.nativeSessionId;
         if (connection) this.acknowledge(screen.screenId, connection, screen.text.length);
       }),
@@ -49,10 +56,31 @@ export class TerminalOutputs {
   }
 
   private showAll(): void {
-    // What the user has looked at last comes first.
+    for (const id of this.lastLookedAt()) showScreen(id);
+  }
+
+  /** One session after another: beside the lines of forty, those that the user waits for would take forty times as long. */
+  private async complete(): Promise<void> {
+    if (this.isCompleting) return;
+    this.isCompleting = true;
+    for (let id = this.nextShortened(); id; id = this.nextShortened()) {
+      this.shortened.delete(id);
+      const screen = this.outputs.former(id);
+      const lines = await getVelmoraNativeModule()
+        .readLinesAbove(id)
+        .catch(() => '');
+      if (screen) this.outputs.putAbove(id, screen, writeMoments(lines));
+    }
+    this.isCompleting = false;
+  }
+
+  private nextShortened(): string | undefined {
+    return this.lastLookedAt().find((id) => this.shortened.has(id));
+  }
+
+  private lastLookedAt(): string[] {
     const shownAt = ({ lastFocusedAt }: ManagedSSHSession) => lastFocusedAt ?? 0;
-    for (const { id } of [...this.sessions.list()].sort((one, other) => shownAt(other) - shownAt(one)))
-      showScreen(id);
+    return [...this.sessions.list()].sort((one, other) => shownAt(other) - shownAt(one)).map(({ id }) => id);
   }
 
   /** The newest lines as plain text. */
@@ -71,6 +99,7 @@ export class TerminalOutputs {
     const ids = new Set(this.sessions.list().map(({ id }) => id));
     this.outputs.keep(ids);
     for (const id of this.unacknowledged.keys()) if (!ids.has(id)) this.unacknowledged.delete(id);
+    for (const id of this.shortened) if (!ids.has(id)) this.shortened.delete(id);
   }
 
   /** The server may send as much again. */

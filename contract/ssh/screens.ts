@@ -7,6 +7,8 @@ import type { TerminalSize } from '#contract/terminal-size.ts';
 export interface ScreenCalls {
   /** Sends `onScreen`, and from there on the output. A new page hears nothing of a session before. */
   showScreen(screenId: string): Promise<void>;
+  /** What stands in front of the text of the last `onScreen`, when that has more. */
+  readLinesAbove(screenId: string): Promise<string>;
   /**
    * A line of the app's own. Comes to the page as `onScreenLine`. Where a program has the screen to itself, it waits for the
    * next session, and is shown below the text from before the program.
@@ -20,7 +22,8 @@ export interface ScreenCalls {
 }
 
 export interface ScreenEvents {
-  onScreen: ShownScreen;
+  /** `hasMore`: many lines above it have been left out, so that the screen itself is there at once. */
+  onScreen: ShownScreen & { hasMore: boolean };
   onScreenLine: ScreenLine;
 }
 

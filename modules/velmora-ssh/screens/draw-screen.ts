@@ -14,11 +14,19 @@ export interface ScreenText extends TerminalSize {
   text: string;
 }
 
+export interface DrawnScreen extends ScreenText {
+  /** How much of the text are older lines that can come later: the rest shows the same without them. */
+  above: number;
+}
+
+/** In UTF-16 units. Fewer come with their screen. */
+const manyAbove = 16_384;
+
 /** No program needs more of a sequence that has begun but not ended. */
 const longestBeginning = 4096;
 
 /** The shortest output that shows what all of these together do, with so many lines above the screen. */
-export async function drawScreen(texts: ScreenText[], scrollback: number): Promise<ScreenText> {
+export async function drawScreen(texts: ScreenText[], scrollback: number): Promise<DrawnScreen> {
   const { cols, rows, text: lastText } = texts.at(-1) as ScreenText;
   // Its log would tell of each odd byte of a server.
   const terminal = new headless.Terminal({ cols, rows, scrollback, allowProposedApi: true, logLevel: 'off' });
@@ -32,9 +40,9 @@ export async function drawScreen(texts: ScreenText[], scrollback: number): Promi
   }
   // The rest of an unfinished sequence comes with the next output.
   const unfinished = isWithinSequence(terminal) ? lastSequence(lastText) : '';
-  const text = writeScreen(terminal) + unfinished;
+  const { text, above } = writeScreen(terminal);
   terminal.dispose();
-  return { cols, rows, text };
+  return { cols, rows, text: text + unfinished, above: above < manyAbove ? 0 : above };
 }
 
 function lastSequence(text: string): string {

@@ -53,6 +53,16 @@ test.each<[string, string, string]>([
   expect(await contentAfter((await screen.read()).text)).toEqual(await contentAfter(before, after));
 });
 
+test('a long history can come later: the rest shows the same screen', async () => {
+  const screen = createKeptScreen(size, 5000);
+  // The top row is the second one of its line.
+  screen.add(`\x1b[32m${lines(3000)}${'a line that takes two rows\r\n'.repeat(3)}\x1b[2;3H\x1b[1mx`);
+  const { text, above } = await screen.read();
+  expect(above).toBeGreaterThan(text.length * 0.9);
+  const [whole, rest] = [await contentAfter(text), await contentAfter(text.slice(above))];
+  expect({ ...rest, lines: rest.lines.slice(-5) }).toEqual({ ...whole, lines: whole.lines.slice(-5) });
+});
+
 test('a flood keeps its newest lines and the modes of its program, in bounded memory', async () => {
   const screen = createKeptScreen(size, 100);
   screen.add('\x1b[?2004h');

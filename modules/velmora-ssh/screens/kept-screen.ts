@@ -1,6 +1,6 @@
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { createTerminalModes, isFullScreen } from '#modules/velmora-ssh/terminal/terminal-modes.ts';
-import type { ScreenText } from './draw-screen.ts';
+import type { DrawnScreen, ScreenText } from './draw-screen.ts';
 import { drawInThread } from './screen-thread.ts';
 
 /** What a terminal has shown, kept for a page that has not seen it. */
@@ -13,7 +13,7 @@ export interface KeptScreen {
    * Output that shows the same in a fresh terminal of the size that it names. Without what comes meanwhile, which may never
    * end.
    */
-  read(): Promise<ScreenText>;
+  read(): Promise<DrawnScreen>;
 }
 
 /** UTF-16 units of new output that are worth a look. Most sessions never get there before a page takes over. */
@@ -26,21 +26,21 @@ const longPiece = 16_384;
 
 export function createKeptScreen(size: TerminalSize, scrollback: number): KeptScreen {
   const modes = createTerminalModes();
-  let drawn: ScreenText = { ...size, text: '' };
+  let drawn: DrawnScreen = { ...size, text: '', above: 0 };
   /** As it came, with the sizes that it came for. */
   let since: ScreenText[] = [];
   let sinceLength = 0;
   /** What has to be kept anyway is no reason to begin again. */
   let limit = enough;
-  let drawing: Promise<ScreenText> | null = null;
+  let drawing: Promise<DrawnScreen> | null = null;
 
-  function draw(): Promise<ScreenText> {
+  function draw(): Promise<DrawnScreen> {
     const texts = [drawn, ...since];
     since = [];
     sinceLength = 0;
     const own = drawInThread(texts, scrollback)
       // What can't be drawn now never will be.
-      .catch(() => ({ ...size, text: modes.toString() }))
+      .catch(() => ({ ...size, text: modes.toString(), above: 0 }))
       .then((result) => {
         if (drawing === own) {
           drawn = result;
@@ -68,7 +68,7 @@ export function createKeptScreen(size: TerminalSize, scrollback: number): KeptSc
   /** As if there had never been anything before it. */
   function beginWith(texts: ScreenText[]) {
     drawing = null;
-    drawn = { ...size, text: modes.toString() };
+    drawn = { ...size, text: modes.toString(), above: 0 };
     since = texts;
     sinceLength = texts.reduce((sum, { text }) => sum + text.length, 0);
     limit = Math.max(enough, 2 * sinceLength);

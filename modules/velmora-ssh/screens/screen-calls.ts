@@ -3,7 +3,7 @@ import type { TerminalSize } from '#contract/terminal-size.ts';
 import type { EventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import type { Session } from '#modules/velmora-ssh/session.ts';
 import { isFullScreen } from '#modules/velmora-ssh/terminal/terminal-modes.ts';
-import type { ScreenText } from './draw-screen.ts';
+import type { DrawnScreen } from './draw-screen.ts';
 import { createKeptScreen, type KeptScreen } from './kept-screen.ts';
 
 /** One terminal of the app, with the last session that it has shown. */
@@ -15,7 +15,9 @@ export interface Screen {
   hasEnded: boolean;
   /** What the app has to say below a program that has the screen to itself. */
   notes: string;
-  emit(drawn: ScreenText): void;
+  emit(drawn: DrawnScreen): void;
+  /** The older lines that the last one of these has left out. */
+  above: string;
 }
 
 export interface Screens {
@@ -39,7 +41,11 @@ export function createScreens(events: EventChannels<ScreenEvents>): Screens {
       tellNext() {},
       hasEnded: false,
       notes: '',
-      emit: (drawn) => events.emit('onScreen', { screenId, ...drawn }),
+      above: '',
+      emit({ text, above, ...size }) {
+        screen.above = text.slice(0, above);
+        events.emit('onScreen', { screenId, ...size, text: text.slice(above), hasMore: above > 0 });
+      },
     };
     screens.set(screenId, screen);
     return screen;
@@ -55,6 +61,7 @@ export function createScreens(events: EventChannels<ScreenEvents>): Screens {
         if (drawn && screen.hasEnded) screen.emit(drawn);
         else await screen.session?.terminal.show();
       },
+      readLinesAbove: async (screenId) => screens.get(screenId)?.above ?? '',
       async writeToScreen(screenId, text) {
         const screen = screens.get(screenId);
         if (screen && isFullScreen(screen.kept.modes())) {
@@ -69,7 +76,12 @@ export function createScreens(events: EventChannels<ScreenEvents>): Screens {
         screens.delete(screenId);
       },
       readScreens: () =>
-        Promise.all([...screens].map(async ([screenId, { kept }]) => ({ screenId, ...(await kept.read()) }))),
+        Promise.all(
+          [...screens].map(async ([screenId, { kept }]) => {
+            const { cols, rows, text } = await kept.read();
+            return { screenId, cols, rows, text };
+          }),
+        ),
       async restoreScreen({ screenId, text, ...size }, scrollback) {
         const screen = open(screenId, size, scrollback);
         screen.kept.add(text);

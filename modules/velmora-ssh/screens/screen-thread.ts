@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import { createLimit } from '#modules/velmora-ssh/limit.ts';
 import { limitWork } from '#modules/velmora-ssh/limit-work.ts';
-import type { ScreenText } from './draw-screen.ts';
+import type { DrawnScreen, ScreenText } from './draw-screen.ts';
 
 /** In milliseconds of the processor. What takes longer was made to. */
 const longestDrawing = 5000;
@@ -28,9 +28,9 @@ const inTurn = createLimit(1);
  * Runs `drawScreen` in a thread of its own: no output of a server holds up the host, nor for long another screen. One
  * after another, since a full terminal may take a hundred megabytes.
  */
-export const drawInThread = (texts: ScreenText[], scrollback: number): Promise<ScreenText> =>
+export const drawInThread = (texts: ScreenText[], scrollback: number): Promise<DrawnScreen> =>
   together(async () => {
-    const drawn = Promise.withResolvers<ScreenText>();
+    const drawn = Promise.withResolvers<DrawnScreen>();
     await inTurn(
       () =>
         new Promise<void>((done) =>
@@ -40,7 +40,7 @@ export const drawInThread = (texts: ScreenText[], scrollback: number): Promise<S
     return drawn.promise;
   });
 
-async function draw(texts: ScreenText[], scrollback: number, overtake: () => void): Promise<ScreenText> {
+async function draw(texts: ScreenText[], scrollback: number, overtake: () => void): Promise<DrawnScreen> {
   const thread = resting.pop() ?? start();
   clearTimeout(thread.rest);
   const tooLong = new AbortController();

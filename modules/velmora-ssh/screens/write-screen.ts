@@ -64,8 +64,8 @@ interface Style {
 const colorModes = { basic: 0x1000000, palette: 0x2000000, rgb: 0x3000000 };
 const cursorStyles = { block: 2, underline: 4, bar: 6 };
 
-/** Output that brings a fresh terminal of the same size into the state of this one, its lines above the screen included. */
-export function writeScreen(terminal: Terminal): string {
+/** Output that brings a fresh terminal of the same size into the state of this one. `above`: how much of it are older lines. */
+export function writeScreen(terminal: Terminal): { text: string; above: number } {
   const core = (terminal as unknown as { _core: Core })._core;
   const { normal, alt, active } = core.buffers;
   const pen = new Pen(core, terminal.buffer.normal.getNullCell() as unknown as Cell);
@@ -106,7 +106,7 @@ export function writeScreen(terminal: Terminal): string {
     [core._charsetService.charset?.q === '─', '\x1b(0'],
   ];
   for (const [isOn, sequence] of further) if (isOn) pen.text += sequence;
-  return pen.text;
+  return { text: pen.text, above: pen.above };
 }
 
 /** Whether the terminal waits for the end of a sequence. */
@@ -115,6 +115,8 @@ export const isWithinSequence = (terminal: Terminal): boolean =>
 
 class Pen {
   text = '';
+  /** Length of the lines above the screen. What follows them shows the same without them. */
+  above = 0;
   /** The last one used; null: the default. */
   style: { fg: number; bg: number; ext: number } | null = null;
   private readonly core: Core;
@@ -127,7 +129,7 @@ class Pen {
     this.cell = cell;
   }
 
-  lines({ lines }: Buffer): void {
+  lines({ lines, ybase }: Buffer): void {
     const { cell } = this;
     for (let row = 0; row < lines.length; row++) {
       const line = lines.get(row) as Line;
@@ -150,6 +152,7 @@ class Pen {
       // A line that comes into view takes the background of this moment.
       this.use(null);
       this.text += '\r\n';
+      if (row < ybase) this.above = this.text.length;
     }
   }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { outputCredit } from '#contract/ssh/session.ts';
+import type { DrawnScreen } from '#modules/velmora-ssh/screens/draw-screen.ts';
 import { createOutputFlow } from './output-flow.ts';
 
 beforeEach(() => {
@@ -21,8 +22,8 @@ function setUp() {
     modes: () => '',
     // As from the thread: a while later.
     read: () =>
-      new Promise<{ cols: number; rows: number; text: string }>((resolve) =>
-        setTimeout(() => resolve({ cols: 80, rows: 24, text: kept.slice(-40) }), 50),
+      new Promise<DrawnScreen>((resolve) =>
+        setTimeout(() => resolve({ cols: 80, rows: 24, text: kept.slice(-40), above: 0 }), 50),
       ),
   };
   const flow = createOutputFlow({

@@ -1,5 +1,5 @@
 import { outputCredit } from '#contract/ssh/session.ts';
-import type { ScreenText } from '#modules/velmora-ssh/screens/draw-screen.ts';
+import type { DrawnScreen } from '#modules/velmora-ssh/screens/draw-screen.ts';
 import type { KeptScreen } from '#modules/velmora-ssh/screens/kept-screen.ts';
 import { createTerminalModes } from './terminal-modes.ts';
 
@@ -24,7 +24,7 @@ export interface OutputFlowOptions {
   /** Keeps what has been passed on. */
   screen: KeptScreen;
   emit(text: string): void;
-  emitScreen(screen: ScreenText): void;
+  emitScreen(screen: DrawnScreen): void;
   taken(bytes: number): void;
 }
 
@@ -113,7 +113,7 @@ export function createOutputFlow({ screen, emit, emitScreen, taken }: OutputFlow
       // Left or shown anew meanwhile.
       if (showing !== drawing) return;
       state = 'flowing';
-      undrawn = drawn.text.length;
+      undrawn = drawn.text.length - drawn.above;
       emitScreen(drawn);
       pass();
     });

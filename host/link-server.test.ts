@@ -58,6 +58,7 @@ function createCore() {
         },
         readBytes: async () => file,
       },
+      logic: { call: async (_module: string, _name: string, [[text]]: [[string]]) => written.push(text) },
       http: {
         request: (_request: unknown, signal: AbortSignal) =>
           new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason))),
@@ -345,6 +346,18 @@ test('an order is carried out at once or never, and all else waits', async () =>
   await restart;
   expect(begun).toHaveBeenCalledOnce();
   expect(written).toEqual(['soon', 'saved']);
+});
+
+test('to stop does not overtake the long order that it means', async () => {
+  const { core, written } = createCore();
+  const host = await startHost(core);
+  const page = await openPage(host.port);
+  const question = 'a line of a log\n'.repeat(50_000);
+  const tell = (text: string, isOrder: boolean) =>
+    page.call('logic', 'call', ['chat', 'tell', [[text]]], undefined, isOrder);
+  // It is wanted however late it comes.
+  await Promise.all([tell(question, true), tell('stop', false)]);
+  expect(written.map(({ length }) => length)).toEqual([question.length, 4]);
 });
 
 test('who orders while the host is away for long hears it at once', async () => {

@@ -19,7 +19,10 @@ type CallName = {
   [Service in keyof HostServices]: `${Service}.${keyof HostServices[Service] & string}`;
 }[keyof HostServices];
 
-/** Calls that hand over whole files or long records: others overtake them. Any other call keeps its place, however long it is. */
+/**
+ * Calls that hand over whole files or long records: others overtake them. Any other call keeps its place, however long it is,
+ * and so does an order: the next one may be to stop.
+ */
 const callsThatCanWait: ReadonlySet<string> = new Set<CallName>([
   'files.writeText',
   'VelmoraSSH.writeSFTPFile',
@@ -131,7 +134,8 @@ export class RemoteHost implements HostConnection {
     const args = follows ? asked.args.with(bytesAt, null) : asked.args;
     const question = JSON.stringify([asked.service, asked.name, args]);
     const canWait =
-      follows || (question.length > longCall && callsThatCanWait.has(`${asked.service}.${asked.name}`));
+      follows ||
+      (!isOrder && question.length > longCall && callsThatCanWait.has(`${asked.service}.${asked.name}`));
     const options = canWait ? { lane: `call ${call}` } : {};
     const cancel = () => {
       reject(signal?.reason);

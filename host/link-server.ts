@@ -54,9 +54,9 @@ export function createLinkServer(core: HostCore, ready: Promise<void> = Promise.
   return {
     accept(socket) {
       sockets.add(socket);
-      const patience = setTimeout(() => socket.terminate(), helloPatience);
+      const timer = setTimeout(() => socket.terminate(), helloPatience);
       socket.once('message', (data) => {
-        clearTimeout(patience);
+        clearTimeout(timer);
         const hello = readHello(String(data));
         if (!hello) return socket.terminate();
         inTurn(() =>
@@ -67,7 +67,7 @@ export function createLinkServer(core: HostCore, ready: Promise<void> = Promise.
         );
       });
       socket.on('close', () => {
-        clearTimeout(patience);
+        clearTimeout(timer);
         sockets.delete(socket);
         if (page?.socket !== socket) return;
         leave(page);

@@ -30,7 +30,7 @@ export function createSignInBrowser(): HostSignInBrowser {
       awaited.set(state, { redirectUri, resolve });
       const dismiss = () => resolve({ type: 'dismiss' });
       signal?.addEventListener('abort', dismiss, { once: true });
-      const patience = setTimeout(() => resolve({ type: 'cancel' }), patienceMs).unref();
+      const timer = setTimeout(() => resolve({ type: 'cancel' }), patienceMs).unref();
       const done = new AbortController();
       const givenUp = askPageToSignIn(url, done.signal).then((): SignInResult => ({ type: 'cancel' }));
       try {
@@ -38,7 +38,7 @@ export function createSignInBrowser(): HostSignInBrowser {
       } finally {
         awaited.delete(state);
         signal?.removeEventListener('abort', dismiss);
-        clearTimeout(patience);
+        clearTimeout(timer);
         done.abort();
       }
     },

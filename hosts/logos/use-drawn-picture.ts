@@ -5,7 +5,7 @@ import { createSignal } from '#core/signal.ts';
 /** In pixels: the largest logo, on a phone. */
 const size = 144;
 /** In seconds. A busy machine needs some for the first one. */
-const patience = 10;
+const mostSeconds = 10;
 /** Whoever sends one that can't be drawn in time may have sent hundreds. */
 const mostEndless = 3;
 
@@ -105,5 +105,6 @@ function addressOf(pixels: ImageData): string {
 
 /** In steps: while the page sleeps, the frame does too, and needs its time afterwards. */
 async function waitInVain(): Promise<undefined> {
-  for (let second = 0; second < patience; second++) await new Promise((resolve) => setTimeout(resolve, 1000));
+  for (let second = 0; second < mostSeconds; second++)
+    await new Promise((resolve) => setTimeout(resolve, 1000));
 }

@@ -13,7 +13,7 @@ import { browserToSaveIn, notifySFTPDownloads, saveInBrowser } from './download-
 const shownFolders = new Map<string, () => void>();
 /** The host doesn't know yet that the user does. */
 const telling = new Set<string>();
-let isAlertOpen = false;
+let openAlert: Pick<SFTPTransfer, 'error'> | null = null;
 
 /** For a screen with the files of a session. */
 export function followArrivals(sessionId: string, refresh: () => void): Unlisten {
@@ -68,16 +68,17 @@ async function handOver({ name, browser }: SFTPTransfer): Promise<void> {
 
 /** All of one row, and so for one reason. Elsewhere in the app, it must not stand in the way. */
 async function tellFailure(missing: readonly SFTPTransfer[]): Promise<void> {
-  const { sessionId = '', direction = 'upload', error } = missing[0] ?? {};
+  const { sessionId = '', direction = 'upload', error = null } = missing[0] ?? {};
   const title = i18n.t(`sftp:screen.${direction}Failed`);
   // The names come first: a notice shows only the beginning.
   const message = [nameSome(missing), error].join('\n');
-  if (!shownFolders.has(sessionId)) return toast.error(title, { description: message, duration: 8000 });
   // A lost connection ends all transfers at once: one alert says so, and the list of transfers names them.
-  if (isAlertOpen) return;
-  isAlertOpen = true;
+  if (openAlert?.error === error) return;
+  if (openAlert || !shownFolders.has(sessionId))
+    return toast.error(title, { description: message, duration: 8000 });
+  openAlert = { error };
   await showMessage(title, message);
-  isAlertOpen = false;
+  openAlert = null;
 }
 
 /** What follows must not stand below hundreds of names. */

@@ -179,8 +179,8 @@ function inOrder({ usage, calls, ...answer }: ModelAnswer): ModelAnswer {
 
 /** Read to its end, the connection serves the next request. Some services leave it open. */
 function leave(response: IncomingMessage): void {
-  const patience = setTimeout(() => response.destroy(), 1000).unref();
-  response.on('close', () => clearTimeout(patience)).resume();
+  const timer = setTimeout(() => response.destroy(), 1000).unref();
+  response.on('close', () => clearTimeout(timer)).resume();
 }
 
 export const tooLong = () => new ModelError('The answer of the model is too long.', false);

@@ -54,8 +54,8 @@ export async function sendRequest(
         isAnswered = true;
       });
       const giveUp = () => sent.destroy(new ModelError('The model service timed out.', false));
-      const patience = setTimeout(giveUp, connectLimit);
-      const rest = () => clearTimeout(patience);
+      const timer = setTimeout(giveUp, connectLimit);
+      const rest = () => clearTimeout(timer);
       sent
         .on('socket', (socket) => {
           if (socket.connecting) socket.once('connect', rest);

@@ -3,11 +3,11 @@ import { attendLook, longLooks } from './looks.ts';
 import { ChangedMeanwhile, type Tool, ToolFailure } from './tool.ts';
 
 /** Once a model has decided to wait, each further call only costs. */
-const patience = 4;
+const timesLonger = 4;
 
 /** To look after what was allowed needs no new question. */
 export function createTerminalWait(timeoutSecs: number): Tool {
-  const seconds = patience * timeoutSecs;
+  const seconds = timesLonger * timeoutSecs;
   return {
     name: 'terminal_wait',
     description: `Waits for a command of terminal_execute that still runs, and gives its output: up to ${seconds} seconds, and you can call it again.`,

@@ -85,8 +85,8 @@ export function createFolderPlace(folder: RemoteFolder): Place {
     while (names.length < mostTurns) {
       const name = `${turnsOf(expectedMark)}-${names.length}`;
       names.push(name);
-      const patience = performance.now() + turnMs(size);
-      while (performance.now() < patience) {
+      const deadline = performance.now() + turnMs(size);
+      while (performance.now() < deadline) {
         if (await folder.makeFolder(name)) return { names, until: performance.now() + turnMs(size) / 2 };
         // Another device replaces this version just now, or has broken off.
         await sleep(50 + Math.random() * 200);

@@ -55,15 +55,15 @@ export function createOpenPlaces(means: PlaceMeans): OpenPlaces {
       const used = find(config);
       clearTimeout(used.closing);
       used.users++;
-      const patience = setTimeout(() => {
+      const timer = setTimeout(() => {
         used.place.close();
         // It may have connected again.
-        patience.refresh();
+        timer.refresh();
       }, longestCallMs).unref();
       try {
         return await work(used.place);
       } finally {
-        clearTimeout(patience);
+        clearTimeout(timer);
         if (--used.users === 0) {
           used.closing = setTimeout(() => used.place.close(), idleMs).unref();
         }

@@ -115,7 +115,7 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
    * of the turn.
    */
   async function takeTurn(sign: string, size: number): Promise<number> {
-    const patience = performance.now() + mostTurns * turnMs(size);
+    const deadline = performance.now() + mostTurns * turnMs(size);
     for (let wait = 50, troubles = 0; ; wait = Math.min(wait * 2, 2000)) {
       const end = performance.now() + turnMs(size) - marginMs;
       const placed = await sendTo('PUT', sign, {}, Buffer.alloc(0));
@@ -125,7 +125,7 @@ export function createS3Place(settings: S3Sync, client: WebClient): Place {
         if (signs.status < 500 || ++troubles === mostTroubles) throw failure(signs);
       } else if (isAlone(signs, sign, turnMs(size))) return end;
       await sendTo('DELETE', sign);
-      if (performance.now() > patience) throw namedFailure('sync_place_slow');
+      if (performance.now() > deadline) throw namedFailure('sync_place_slow');
       await sleep(wait * Math.random());
     }
   }

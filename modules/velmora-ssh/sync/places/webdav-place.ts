@@ -73,12 +73,12 @@ export function createWebDAVPlace({ url, dir, username, password }: WebDAVSync, 
   /** Null where the server has no locks. */
   async function lock(seconds: number): Promise<string | null> {
     const headers = { timeout: `Second-${seconds}`, depth: '0', 'content-type': 'application/xml' };
-    const patience = performance.now() + 2 * seconds * 1000;
+    const deadline = performance.now() + 2 * seconds * 1000;
     for (let wait = 20; ; wait = Math.min(wait * 2, 1000)) {
       const answer = await send('LOCK', file, headers, lockRequest);
       if (answer.status < 300) return String(answer.headers['lock-token'] ?? '') || null;
       if (answer.status === 405 || answer.status === 501) return null;
-      if (answer.status !== 423 || performance.now() > patience) throw failure(answer);
+      if (answer.status !== 423 || performance.now() > deadline) throw failure(answer);
       await sleep(wait * (0.5 + Math.random()));
     }
   }

@@ -193,7 +193,20 @@ nvr> docker logs --tail 60 frigate; cat /opt/frigate/config.yml | grep -vE "rtsp
 nvr< ERROR: Unable to read frames from ffmpeg process cam_garage
 nvr> ping -c 2 192.168.40.31; traceroute -n 192.168.40.31; ip route get 192.168.40.31
 router> iw dev; iwinfo; ubus call system board; opkg list-installed | grep -i mdns
-router> tcpdump -c 20 -ni br-iot port 554`;
+router> tcpdump -c 20 -ni br-iot port 554
+
+# Mails to gmail bounce since I moved to the new server. mx1 is new, ns1 has our DNS
+mx1> tail -n 200 /var/log/mail.log | grep -E "status=(bounced|deferred)"; postqueue -p | tail -20
+mx1< 550-5.7.26 Your email has been blocked because the sender is unauthenticated. SPF [nordheim.example] did not pass
+mx1> postconf -n; hostname -f; ip -br addr; systemctl status rspamd opendkim --no-pager
+mx1< myhostname = mx1.nordheim.example milter_default_action = accept smtpd_milters = inet:localhost:11332 inet_protocols = all
+mx-old> postconf -n | grep -E "milter|myhostname|inet_protocols"; cat /etc/opendkim.conf; ls -la /etc/opendkim/keys
+mx-old< Domain nordheim.example Selector mail2021 KeyFile /etc/opendkim/keys/mail2021.private
+ns1> ls /etc/bind/zones; cat /etc/bind/named.conf.local; cat /etc/bind/zones/db.nordheim.example; rndc status
+ns1< @ IN TXT "v=spf1 ip4:88.99.31.4 -all" mail2021._domainkey IN TXT "v=DKIM1; k=rsa" _dmarc IN TXT "v=DMARC1"
+mx1> dig +short TXT nordheim.example; dig +short -x 5.75.211.9; dig +short TXT mail2021._domainkey.nordheim.example
+mx1> openssl s_client -connect localhost:25 -starttls smtp </dev/null | openssl x509 -noout -dates; doveconf -n
+mx-old> crontab -l; ls /etc/letsencrypt/live; doveconf -n | grep -E "mail_location|sieve"`;
 
 /** A chat whose servers say what a test has them say. */
 function openChat(asked: string, policies: Record<string, AgentHost['policy']> = {}) {
@@ -268,6 +281,16 @@ test.each(Object.entries(ways))(
   },
 );
 
+test('no private key passes in pieces, though some of them look like words', () => {
+  for (let start = 0; start + 32 <= key.length; start += 32) {
+    const chat = openChat('How are my servers?');
+    const secret = key.subarray(start, start + 32).toString('base64');
+    chat.says('db-1', `PrivateKey = ${secret}`);
+    const pieces = secret.match(/.{1,8}/g) ?? [];
+    expect(pieces.some((piece) => chat.tell('web-1', `ls /srv/${piece}`).reason)).toBe(true);
+  }
+});
+
 test('each character counts, whatever it is, and all readers together', () => {
   const codes = [...key.toString('hex').repeat(6)].map((digit) => Number.parseInt(digit, 16));
   const inLetters = (first: number) => codes.map((code) => String.fromCodePoint(first + code));
@@ -296,6 +319,16 @@ test('what a server may hear of itself is news to the next one', () => {
   chat.says('db-1', `${secret}`);
   expect(chat.tell('db-1', `echo ${secret}`).reason).toBeNull();
   expect(chat.tell('web-1', `echo ${secret}`).reason).toBe('tells db-1');
+});
+
+test('servers at work in one chat may hear of each other, the internet may not', () => {
+  const names = ['warehouse-scanner', 'bookkeeping-archive', 'reception-printer'];
+  const chat = openChat('How are my servers?');
+  chat.says(undefined, JSON.stringify(names));
+  for (const name of names) chat.says(name, 'all is well');
+  const text = names.join('/');
+  expect(chat.tell('backup', `ls -la /srv/${text}`).reason).toBeNull();
+  expect(chat.tell(null, `https://example.com/${text}`).reason).toBe(`tells ${names.join(', ')}`);
 });
 
 test('what a terminal has shown counts in the chat about all hosts', () => {

@@ -29,10 +29,8 @@ interface Asker {
  * What may be told unasked in one chat, in letters that neither the reader nor the user has said: the shortest private key
  * has 43. All readers count together, as many may belong to one.
  */
-const mostLetters = 40;
+const mostLetters = 42;
 const mostNames = 5;
-/** In letters. Longer ones are no words. */
-const longestWord = 12;
 
 /** In place of a host's id */
 const library = 'library';
@@ -42,6 +40,8 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
   const read = new WeakSet<object>();
   /** Who has said what, by the ids of hosts. */
   const sources = new Map<string, { name: string; words: Set<string> }>();
+  /** The names and addresses of all servers at work here: each may hear of the others. */
+  const atWork = new Set<string>();
   /** The words and whole texts that each one has heard. */
   const readers = new Map<string, Set<string>>();
   let letters = 0;
@@ -56,6 +56,7 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
       if (!found || read.has(found.record)) continue;
       read.add(found.record);
       const { hostId: id = library, hostName: name = nameOf(id) } = found;
+      if (!sources.has(id)) introduce(findHost(id));
       const source = sources.get(id) ?? { name, words: new Set() };
       sources.set(id, source);
       for (const word of wordsIn(found.text)) source.words.add(word);
@@ -71,6 +72,10 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
   }
   const nameOf = (id: string) => findHost(id)?.name ?? id;
 
+  function introduce(host: AgentHost | null): void {
+    if (host) for (const word of wordsIn(`${host.name} ${host.machine}`)) atWork.add(word);
+  }
+
   /** Where nobody is asked, any command can send all that it finds anywhere. */
   function isGuarded(id: string, policy: ApprovalPolicy): boolean {
     if (id === library) return policy !== 'auto';
@@ -82,7 +87,8 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
     weigh(host, text, { policy, words }) {
       readOn();
       const id = host?.id ?? internet;
-      const reader = readers.get(id) ?? new Set(wordsIn(`${host?.name} ${host?.machine}`));
+      if (!readers.has(id)) introduce(host);
+      const reader = readers.get(id) ?? new Set();
       readers.set(id, reader);
       const told = wordsIn(text);
       const keep = () => {
@@ -96,15 +102,18 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
       const others = [...sources].filter(([source]) => source !== id && isGuarded(source, policy));
       const servers = others.filter(([source]) => source !== library);
       const own = new Set(wordsIn(words.texts.join('\n')));
-      const known = [usual, reader, countedWords, sources.get(id)?.words, own];
+      const known = [usual, host && atWork, reader, countedWords, sources.get(id)?.words, own];
       const isKnown = (word: string) => isMark(word) || known.some((each) => each?.has(word));
       const strange = new Set(told.filter((word) => !isKnown(word)));
       const saying = others.filter(([, source]) => [...strange].some((word) => source.words.has(word)));
+      const unsaid = new Set(strange);
       const all = told.reduce((sum, word) => {
-        const isSaid = strange.has(word) && saying.some(([, source]) => source.words.has(word));
-        // The library is names and addresses: only these count.
-        if (!isSaid && !servers.length) return sum;
-        return sum + (isSaid ? word.length : strange.has(word) ? weighStrange(word) : weighKnown(word));
+        const isNew = unsaid.delete(word);
+        const from = isNew ? saying.flatMap(([source, said]) => (said.words.has(word) ? source : [])) : [];
+        // The library is names and addresses: only these count, with all their letters.
+        if (!from.length && !servers.length) return sum;
+        if (from.includes(library)) return sum + word.length;
+        return sum + (isNew ? weighNew(word, from.length > 0) : weighKnown(word));
       }, 0);
       const before = countedTexts.get(text) ?? 0;
       const more = reader.has(text) ? Math.min(all, 1) : Math.max(all - before, Math.min(all, 1 / 4));
@@ -142,9 +151,13 @@ function saidIn(message: MessageRecord): Said | null {
   return { record: run.result, hostId, hostName, text: run.result.output };
 }
 
-/** Words, and the marks between them: each character belongs to one. */
+/** Words, and the marks between them: each character belongs to one. "--main" and "MAIN" are "main". */
 const wordsIn = (text: string): string[] =>
-  text.match(/-{0,2}[\p{L}\p{N}]+|((?!-{1,2}[\p{L}\p{N}])[^\p{L}\p{N}])+/gu) ?? [];
+  (text.match(/-{0,2}[\p{L}\p{N}]+|((?!-{1,2}[\p{L}\p{N}])[^\p{L}\p{N}])+/gu) ?? []).map((word) =>
+    word
+      .replace(/^-+(?=[\p{L}\p{N}]{2})/u, '')
+      .replace(/^\p{Lu}{3,}$/u, (capitals) => capitals.toLowerCase()),
+  );
 
 const usual = new Set(
   wordsIn([usualCommands, ...Object.keys(knownPrograms), JSON.stringify(databaseQuestions)].join(' ')),
@@ -154,17 +167,25 @@ const isMark = (word: string): boolean => !/[\p{L}\p{N}]/u.test(word);
 
 /** By choosing among known words one can tell anything, too, and a server could say all short ones itself. */
 function weighKnown(word: string): number {
-  if (isMark(word)) return usual.has(word) ? 0 : word.length / 16;
-  if (word.length === 1) return 1;
-  return usual.has(word) ? 1 / 16 : word.length > 3 ? 1 / 8 : 1 / 4;
+  if (isMark(word)) return usual.has(word) ? 0 : word.length / 32;
+  if (word.length === 1) return weighLetters(word);
+  return usual.has(word) ? 1 / 32 : 1 / 8;
 }
 
-/** A word that somebody would write tells little where no other server has said it, a key or a code nearly all its letters. */
-function weighStrange(word: string): number {
-  const pieces = word.replace(/^-+/, '').match(/\p{Lu}?\p{Ll}+|\p{Lu}+|[^\p{Lu}\p{Ll}]+/gu) ?? [];
-  return pieces.reduce((sum, piece) => {
-    const { length } = piece;
-    const isWord = /\p{Ll}{3}/u.test(piece);
-    return sum + (isWord ? Math.max(1, length - longestWord) : Math.min(length, 1 + length / 2));
-  }, 0);
+/** What somebody would write: "worker2", "HostConfig". */
+const readable = /^\p{Ll}?\p{Lu}?\p{Ll}{2,23}(?:\p{Lu}\p{Ll}{1,15}){0,3}\d{0,4}$|^\p{Lo}{2,8}$/u;
+
+/**
+ * To choose among some thousand words tells as much as two letters of a key, and hardly anything where no other server has
+ * said the word, but short ones could be pieces of a key. As some pieces pass for words, the others count for them, too.
+ */
+function weighNew(word: string, isSaid: boolean): number {
+  if (!readable.test(word)) return (weighLetters(word) * 4) / 3;
+  return isSaid ? 2 : 4 / word.length ** 2;
+}
+
+/** A digit tells little more than half a letter. */
+function weighLetters(word: string): number {
+  const { length } = word.replace(/^-/, '');
+  return /^-?\d+$/.test(word) ? (length * 5) / 8 : length;
 }

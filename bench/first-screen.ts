@@ -13,6 +13,7 @@ import { findChromium } from '#e2e/find-chromium.ts';
 import { exampleHosts } from '#lab/example-library.ts';
 import { openLinkedHost } from './linked-host.ts';
 import { median, type Row } from './row.ts';
+import { startSlowLine } from './slow-line.ts';
 
 const rounds = 5;
 const hostCount = 5000;
@@ -21,6 +22,7 @@ const hostCount = 5000;
 export async function rows(): Promise<Row[]> {
   const dataFolder = await mkdtemp(join(tmpdir(), 'velmora-bench-'));
   await fillLibrary(dataFolder);
+  const farAway = await timeFromFarAway(dataFolder);
   const app = await startApp(dataFolder);
   const skeleton = await serveSkeleton();
   const browser = await chromium.launch({ executablePath: findChromium() });
@@ -34,6 +36,14 @@ export async function rows(): Promise<Row[]> {
     }
     const search = await searchTimes(ours);
     return [
+      {
+        what: 'Hosts on a phone far away that has nothing of the page',
+        ours: farAway,
+        yardstick: 4,
+        unit: 's',
+        bar: 1,
+        better: 'lower',
+      },
       {
         what: 'First usable Hosts screen, against a page of the same libraries',
         ours: median(times.ours),
@@ -72,6 +82,26 @@ async function fillLibrary(dataFolder: string): Promise<void> {
   const database = await openVelmoraDatabase();
   await database.transaction((handle) => replaceHosts(handle, exampleHosts(hostCount)));
   await host.close();
+}
+
+async function timeFromFarAway(dataFolder: string): Promise<number> {
+  const app = await startApp(dataFolder);
+  const port = Number(new URL(app.address).port);
+  // At the same port, as a tunnel has it.
+  const line = await startSlowLine(port, { host: '127.0.0.2', port });
+  const args = ['--host-resolver-rules=MAP * 127.0.0.2'];
+  const browser = await chromium.launch({ executablePath: findChromium(), args });
+  try {
+    const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
+    const began = performance.now();
+    await page.goto(app.address, { waitUntil: 'commit' });
+    await page.getByText('web-0.example').first().waitFor();
+    return (performance.now() - began) / 1000;
+  } finally {
+    await browser.close();
+    line.close();
+    await app.stop();
+  }
 }
 
 /** A page made of the same libraries, with as many rows and nothing behind them. */

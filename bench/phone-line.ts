@@ -1,5 +1,3 @@
-import { once } from 'node:events';
-import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { deflateSync } from 'node:zlib';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
@@ -10,15 +8,14 @@ import { labHost } from '#lab/lab-engine.ts';
 import { hostedCall, sendHostedCallsTo } from '#platform/hosted-call.ts';
 import { connectToHost, type LinkedHost } from '#platform/link/connect-to-host.ts';
 import type { ManagedSSHSession } from '#session/managed-session.ts';
+import type { SFTPTransfer } from '#session/sftp-transfer.ts';
 import { serveLink } from './linked-host.ts';
 import type { Row } from './row.ts';
-
-/** In bytes a second and milliseconds: a phone far from its cell, behind a tunnel. */
-const speed = 200_000;
-const roundTrip = 100;
+import { type SlowLine, startSlowLine } from './slow-line.ts';
 
 const scrollback = 50_000;
 const idleTerminals = 20;
+const [photos, photoSize] = [600, 2000];
 
 // As the page's build has them.
 const sessionCommand = (name: string) => hostedCall('session/commands/session-commands.host.ts', name);
@@ -28,7 +25,7 @@ const listHosts = hostedCall('core/hosts/host-summaries.host.ts', 'listHostSumma
 export async function rows(): Promise<Row[]> {
   const lab = await openLab();
   const host = await serveLink();
-  const line = await startLine(Number(new URL(host.url).port));
+  const line = await startSlowLine(Number(new URL(host.url).port));
   const openPage = async () => {
     const page = await connectToHost({ url: `ws://127.0.0.1:${line.port}` });
     page.listen('VelmoraSSH', 'onData', ({ sessionId, data }) => {
@@ -50,12 +47,15 @@ export async function rows(): Promise<Row[]> {
     const list = await carriedByList(await openPage(), line);
     const log = await loadLog(openPage, line, port);
     const echo = await typeBesideWork(await openPage(), port);
-    const idle = await carriedByIdle(await openPage(), line, port);
+    await saveLab(port);
+    const uploads = await carriedByUploads(await openPage(), line);
+    const idle = await carriedByIdle(await openPage(), line);
     return [
       row('Back to the list of 5,000 hosts, nothing changed', list / 1000, 10, 'kB'),
       row('The last screen of 50,000 lines, loaded anew', log.seconds, 3, 's'),
       row('All of them, against their packed bytes', log.carried / 1000, log.packed / 1000, 'kB', 1.5),
       row('A key beside ten uploads and a flood, 95 %', echo, 300, 'ms'),
+      row('600 uploads of 2 kB, to the page', uploads / 1000, 3000, 'kB'),
       row('20 idle terminals, each second', idle / 1000, 1, 'kB'),
     ];
   } finally {
@@ -65,9 +65,7 @@ export async function rows(): Promise<Row[]> {
   }
 }
 
-type Line = Awaited<ReturnType<typeof startLine>>;
-
-async function carriedByList(page: LinkedHost, line: Line): Promise<number> {
+async function carriedByList(page: LinkedHost, line: SlowLine): Promise<number> {
   const database = await openVelmoraDatabase();
   await database.transaction((handle) => replaceHosts(handle, exampleHosts(5000)));
   await listHosts();
@@ -77,7 +75,7 @@ async function carriedByList(page: LinkedHost, line: Line): Promise<number> {
   return line.carried() - before;
 }
 
-async function loadLog(openPage: () => Promise<LinkedHost>, line: Line, port: string) {
+async function loadLog(openPage: () => Promise<LinkedHost>, line: SlowLine, port: string) {
   const first = await openPage();
   const [id = ''] = await openTerminals(first, port, 1);
   line.isFree = true;
@@ -128,28 +126,50 @@ async function typeBesideWork(page: LinkedHost, port: string): Promise<number> {
   return times.sort((one, other) => one - other)[94] ?? 0;
 }
 
-/** Bytes a second. */
-async function carriedByIdle(page: LinkedHost, line: Line, port: string): Promise<number> {
+/** For what the page begins by its own commands. */
+async function saveLab(port: string): Promise<void> {
+  const save = hostedCall('core/hosts/host-store.host.ts', 'saveHost');
   const host = { id: 'lab', name: 'Lab', address: '127.0.0.1', port: Number(port), username: 'tester' };
-  await hostedCall(
-    'core/hosts/host-store.host.ts',
-    'saveHost',
-  )({ ...host, authMode: 'manual', password: 'pw-1' });
-  const sessions = () => page.states.get().sessions as ManagedSSHSession[];
-  for (let count = 1; count <= idleTerminals; count += 1) {
-    const id = `idle ${count}`;
-    await sessionCommand('openSession')(id, { purpose: 'terminal', hostId: host.id, protocol: 'ssh' });
-    while (sessions().find((session) => session.id === id)?.status !== 'connected') {
-      const question = sessions().find((session) => session.id === id)?.pendingHostKey;
-      if (question) await sessionCommand('acceptHostKey')(id, question.id);
-      await pause(100);
-    }
+  await save({ ...host, authMode: 'manual', password: 'pw-1' });
+}
+
+async function openSession(page: LinkedHost, id: string, purpose: ManagedSSHSession['purpose']) {
+  const find = () => (page.states.get().sessions as ManagedSSHSession[]).find((session) => session.id === id);
+  await sessionCommand('openSession')(id, { purpose, hostId: 'lab', protocol: 'ssh' });
+  while (find()?.status !== 'connected') {
+    const question = find()?.pendingHostKey;
+    if (question) await sessionCommand('acceptHostKey')(id, question.id);
+    await pause(100);
   }
+}
+
+async function carriedByUploads(page: LinkedHost, line: SlowLine): Promise<number> {
+  const command = (name: string) => hostedCall('session/commands/transfer-commands.host.ts', name);
+  await openSession(page, 'files', 'sftp');
+  const before = line.carried();
+  const picked = Array.from({ length: photos }, (_, index) => {
+    const name = `photo-${index}`;
+    return { id: name, name, remotePath: `/home/tester/${name}`, total: photoSize, replaces: null };
+  });
+  await command('beginUploads')('files', picked);
+  const list = () => page.states.get().transfers as SFTPTransfer[];
+  for (const { id, localPath } of list()) {
+    await page.call('files', 'writePiece', [localPath, 0, new Uint8Array(photoSize)]);
+    await command('tellRead')(id, photoSize, photoSize);
+  }
+  while (list().some(({ status }) => status !== 'completed')) await pause(100);
+  page.close();
+  return line.carried() - before;
+}
+
+/** Bytes a second. */
+async function carriedByIdle(page: LinkedHost, line: SlowLine): Promise<number> {
+  for (let count = 1; count <= idleTerminals; count += 1)
+    await openSession(page, `idle ${count}`, 'terminal');
   await pause(10_000);
   const before = line.carried();
   await pause(20_000);
-  const carried = line.carried() - before;
-  return carried / 20;
+  return (line.carried() - before) / 20;
 }
 
 function outputWith(page: LinkedHost, id: string, text: string): Promise<void> {
@@ -175,34 +195,4 @@ async function openTerminals(page: LinkedHost, port: string, count: number): Pro
     opened.push(result.session.id);
   }
   return opened;
-}
-
-/** Each way has its own bytes. What a device has sent waits in front of it, as in a phone's modem. */
-async function startLine(port: number) {
-  let carried = 0;
-  const line = { isFree: false, port: 0, carried: () => carried, close: () => {} };
-  const carry = (from: Socket, to: Socket) => {
-    let free = 0;
-    from.on('error', () => {}).on('close', () => to.destroy());
-    from.on('data', (data) => {
-      const now = performance.now();
-      free = Math.max(free, now) + (line.isFree ? 0 : (data.length / speed) * 1000);
-      setTimeout(
-        () => {
-          carried += data.length;
-          to.write(data);
-        },
-        line.isFree ? 0 : free - now + roundTrip / 2,
-      );
-    });
-  };
-  const server = createServer({ noDelay: true }, (page) => {
-    const host = connect({ port, host: '127.0.0.1', noDelay: true });
-    carry(page, host);
-    carry(host, page);
-  }).listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  line.port = (server.address() as AddressInfo).port;
-  line.close = () => server.close();
-  return line;
 }

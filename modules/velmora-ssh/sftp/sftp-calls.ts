@@ -105,12 +105,15 @@ export function createSFTPCalls(
       const content = Buffer.from(contentBase64, 'base64');
       const place = fromHome(path);
       const { size = 0, modTime = 0 } = read.get(place) ?? {};
-      return replaceFile(sftp, place, leftovers, {
+      const keepsAll = await replaceFile(sftp, place, leftovers, {
         ...newContent(sftp, content),
         // What the system makes up itself has no size, and another time at each look.
         replaces: replacesAny || !size ? 'any' : { size, modTime },
         ...(modeOfNew && { attributes: { mode: Number.parseInt(modeOfNew, 8) } }),
       });
+      // What stood there when it was read has gone, by this very change.
+      read.delete(place);
+      return keepsAll;
     },
 
     downloadSFTPFileWithProgress: download,

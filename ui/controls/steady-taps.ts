@@ -93,8 +93,8 @@ function hasSlippedAway({ event, control, box }: Tap, end: MouseEvent): boolean 
 function isHasty(last: Tap, tap: Tap): boolean {
   const { event, control, meaning } = tap;
   const isAnswer = isGrave(control) || Boolean(control?.closest('[role=alertdialog]'));
-  // Over a slow line the question comes long after the tap.
-  const since = Math.max(last.event.timeStamp, isAnswer ? lastArrival() : 0);
+  // Over a slow line the question comes long after the tap. A grave one isn't ready so soon.
+  const since = Math.max(last.event.timeStamp, isAnswer && !isGrave(control) ? lastArrival() : 0);
   const isLate = event.timeStamp - since > patienceWith(control);
   if (isLate || distance(last.event, event) > secondReach) return false;
   // A switch is tapped again to take back what the first tap did.

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { onceSeenFor } from './once-seen-for.ts';
 import { isWanted, pause } from './steady-input.ts';
 
 /**
@@ -9,13 +10,7 @@ export function useIsSeen(question: unknown, mayBeWanted = false): boolean {
   const [seen, setSeen] = useState<unknown>();
   useEffect(() => {
     if (mayBeWanted && isWanted()) return setSeen(question);
-    let isOver = false;
-    const wait = () => setTimeout(() => isOver || setSeen(question), pause);
-    // A busy page draws it later, a hidden one when it is looked at again.
-    requestAnimationFrame(() => requestAnimationFrame(wait));
-    return () => {
-      isOver = true;
-    };
+    return onceSeenFor(pause, () => setSeen(question));
   }, [question, mayBeWanted]);
   return seen === question;
 }

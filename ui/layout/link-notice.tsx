@@ -1,5 +1,6 @@
 import { use, useEffect, useState, useSyncExternalStore } from 'react';
 import { createPortal } from 'react-dom';
+import { onceSeenFor } from '#ui/controls/once-seen-for.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './link-notice.module.css';
@@ -63,16 +64,4 @@ function useLasts(condition: boolean, milliseconds: number, news?: unknown): boo
     };
   }, [condition, milliseconds, news]);
   return lasts;
-}
-
-/** A page in the background draws nothing until it is looked at again. */
-function onceSeenFor(milliseconds: number, done: () => void): () => void {
-  let timer = 0;
-  const drawing = requestAnimationFrame(() => {
-    timer = window.setTimeout(done, milliseconds);
-  });
-  return () => {
-    cancelAnimationFrame(drawing);
-    clearTimeout(timer);
-  };
 }

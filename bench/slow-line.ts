@@ -1,9 +1,11 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import { setTimeout as pause } from 'node:timers/promises';
 
-/** In bytes a second and milliseconds: a phone far from its cell, behind a tunnel. */
+/** In bytes a second, milliseconds and bytes: a phone far from its cell, behind a tunnel. */
 const speed = 200_000;
 const roundTrip = 100;
+const packet = 1400;
 
 export interface SlowLine {
   port: number;
@@ -20,17 +22,21 @@ export async function startSlowLine(port: number, own = { host: '127.0.0.1', por
   const line = { isFree: false, port: 0, carried: () => carried, close: () => {} };
   const carry = (from: Socket, to: Socket, isToPage: boolean) => {
     let free = 0;
+    let arrived = Promise.resolve();
+    const send = (part: Buffer) => {
+      free = Math.max(free, performance.now()) + (line.isFree ? 0 : (part.length / speed) * 1000);
+      const due = line.isFree ? 0 : free + roundTrip / 2;
+      // One after the other: two timers may end in the wrong order.
+      arrived = arrived.then(async () => {
+        const rest = due - performance.now();
+        if (rest > 0) await pause(rest);
+        if (isToPage) carried += part.length;
+        to.write(part);
+      });
+    };
     from.on('error', () => {}).on('close', () => to.destroy());
     from.on('data', (data) => {
-      const now = performance.now();
-      free = Math.max(free, now) + (line.isFree ? 0 : (data.length / speed) * 1000);
-      setTimeout(
-        () => {
-          if (isToPage) carried += data.length;
-          to.write(data);
-        },
-        line.isFree ? 0 : free - now + roundTrip / 2,
-      );
+      for (let at = 0; at < data.length; at += packet) send(data.subarray(at, at + packet));
     });
   };
   const server = createServer({ noDelay: true }, (page) => {

@@ -26,10 +26,17 @@ interface Asker {
 }
 
 /**
- * What may be told unasked in one chat, in letters that neither the reader nor the user has said: the shortest private key
- * has 43. All readers count together, as many may belong to one.
+ * What may be told unasked in one chat, in letters that neither the reader nor the user has said. The shortest private
+ * key has 43, and some pieces of it look like words. All readers count together, as many may belong to one.
  */
-const mostLetters = 42;
+const mostLetters = 32;
+/**
+ * A key is told letter by letter, in pieces, or in words that stand for it. As ordinary work does a little of each, they
+ * count apart.
+ */
+const ways = ['letters', 'pieces', 'words'] as const;
+type Way = (typeof ways)[number];
+const nothing = (): Record<Way, number> => ({ letters: 0, pieces: 0, words: 0 });
 const mostNames = 5;
 
 /** In place of a host's id */
@@ -44,10 +51,10 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
   const atWork = new Set<string>();
   /** The words and whole texts that each one has heard. */
   const readers = new Map<string, Set<string>>();
-  let letters = 0;
+  let sums = nothing();
   /** What has counted once tells hardly anything more, whoever hears it. */
   const countedWords = new Set<string>();
-  const countedTexts = new Map<string, number>();
+  const countedTexts = new Map<string, Record<Way, number>>();
 
   /** The record tells of all that the model may know, also by a summary or from an earlier chat. */
   function readOn(): void {
@@ -95,7 +102,7 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
         for (const each of [text, ...told]) reader.add(each);
       };
       const allow = () => {
-        letters = 0;
+        sums = nothing();
         keep();
       };
 
@@ -107,20 +114,31 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
       const strange = new Set(told.filter((word) => !isKnown(word)));
       const saying = others.filter(([, source]) => [...strange].some((word) => source.words.has(word)));
       const unsaid = new Set(strange);
-      const all = told.reduce((sum, word) => {
+      const all = nothing();
+      for (const word of told) {
         const isNew = unsaid.delete(word);
         const from = isNew ? saying.flatMap(([source, said]) => (said.words.has(word) ? source : [])) : [];
         // The library is names and addresses: only these count, with all their letters.
-        if (!from.length && !servers.length) return sum;
-        if (from.includes(library)) return sum + word.length;
-        return sum + (isNew ? weighNew(word, from.length > 0) : weighKnown(word));
-      }, 0);
-      const before = countedTexts.get(text) ?? 0;
-      const more = reader.has(text) ? Math.min(all, 1) : Math.max(all - before, Math.min(all, 1 / 4));
-      if (letters + more <= mostLetters) {
-        letters += more;
-        if (all) for (const word of strange) countedWords.add(word);
-        countedTexts.set(text, Math.max(all, before));
+        if (!from.length && !servers.length) continue;
+        const isName = from.includes(library);
+        const [way, weight] = weighWord(word, isNew, from.length > 0);
+        all[isName ? 'pieces' : way] += isName ? word.length : weight;
+      }
+      const before = countedTexts.get(text) ?? nothing();
+      const more = nothing();
+      for (const way of ways) {
+        const news = Math.max(all[way] - before[way], Math.min(all[way], 1 / 4));
+        more[way] = reader.has(text) ? Math.min(all[way], 1) : news;
+      }
+      // One command alone tells no key in a mixture of ways, either.
+      const most = Math.max(more.letters + more.pieces, ...ways.map((way) => sums[way] + more[way]));
+      if (most <= mostLetters) {
+        for (const way of ways) {
+          sums[way] += more[way];
+          before[way] = Math.max(all[way], before[way]);
+        }
+        if (ways.some((way) => all[way])) for (const word of strange) countedWords.add(word);
+        countedTexts.set(text, before);
         keep();
         return { reason: null, allow };
       }
@@ -151,12 +169,13 @@ function saidIn(message: MessageRecord): Said | null {
   return { record: run.result, hostId, hostName, text: run.result.output };
 }
 
-/** Words, and the marks between them: each character belongs to one. "--main" and "MAIN" are "main". */
+const option = String.raw`(?<![\p{L}\p{N}-])-[\p{L}\p{N}]{1,3}(?![\p{L}\p{N}])`;
+const parts = new RegExp(String.raw`${option}|[\p{L}\p{N}]+|((?!${option})[^\p{L}\p{N}])+`, 'gu');
+
+/** Short options, words, and the marks between them: each character belongs to one. "MAIN" is "main". */
 const wordsIn = (text: string): string[] =>
-  (text.match(/-{0,2}[\p{L}\p{N}]+|((?!-{1,2}[\p{L}\p{N}])[^\p{L}\p{N}])+/gu) ?? []).map((word) =>
-    word
-      .replace(/^-+(?=[\p{L}\p{N}]{2})/u, '')
-      .replace(/^\p{Lu}{3,}$/u, (capitals) => capitals.toLowerCase()),
+  (text.match(parts) ?? []).map((word) =>
+    word.replace(/^\p{Lu}{3,}$/u, (capitals) => capitals.toLowerCase()),
   );
 
 const usual = new Set(
@@ -165,27 +184,25 @@ const usual = new Set(
 
 const isMark = (word: string): boolean => !/[\p{L}\p{N}]/u.test(word);
 
-/** By choosing among known words one can tell anything, too, and a server could say all short ones itself. */
-function weighKnown(word: string): number {
-  if (isMark(word)) return usual.has(word) ? 0 : word.length / 32;
-  if (word.length === 1) return weighLetters(word);
-  return usual.has(word) ? 1 / 32 : 1 / 8;
-}
-
 /** What somebody would write: "worker2", "HostConfig". */
-const readable = /^\p{Ll}?\p{Lu}?\p{Ll}{2,23}(?:\p{Lu}\p{Ll}{1,15}){0,3}\d{0,4}$|^\p{Lo}{2,8}$/u;
+const readable = /^\p{Ll}?\p{Lu}?\p{Ll}{2,23}(?:\p{Lu}\p{Ll}{1,15}){0,3}\d{0,4}$/u;
+
+function weighWord(word: string, isNew: boolean, isSaid: boolean): [Way, number] {
+  if (isMark(word)) return ['words', usual.has(word) ? 0 : word.length / 32];
+  const way = word.length === 1 || word.startsWith('-') ? 'letters' : 'pieces';
+  const isWord = readable.test(word);
+  // By choosing among known words one can tell anything, too, and a server could say all single letters itself.
+  if (!isNew && word.length > 1) return usual.has(word) || isWord ? ['words', 1 / 32] : [way, 1 / 8];
+  if (!isWord) return [way, weighLetters(word)];
+  // A choice among the words of a server tells as much as some letters. Others say little, but short ones may be pieces.
+  return isSaid ? ['words', 3 / 2] : [word.length > 3 ? 'words' : way, 10 / word.length ** 2];
+}
 
 /**
- * To choose among some thousand words tells as much as two letters of a key, and hardly anything where no other server has
- * said the word, but short ones could be pieces of a key. As some pieces pass for words, the others count for them, too.
+ * A digit, also a hexadecimal one, tells less than a letter. Chinese letters count like digits: most make up words, but some
+ * may stand for digits.
  */
-function weighNew(word: string, isSaid: boolean): number {
-  if (!readable.test(word)) return (weighLetters(word) * 4) / 3;
-  return isSaid ? 2 : 4 / word.length ** 2;
-}
-
-/** A digit tells little more than half a letter. */
 function weighLetters(word: string): number {
   const { length } = word.replace(/^-/, '');
-  return /^-?\d+$/.test(word) ? (length * 5) / 8 : length;
+  return /^-?([\da-f]+|[\dA-F]+|\p{Lo}+)$/u.test(word) ? (length * 7) / 10 : length;
 }

@@ -1,10 +1,10 @@
 import type { WebSocket } from 'ws';
 import type { Call, HostMessage, PageMessage } from '#contract/link.ts';
 import type { Unlisten } from '#contract/listen.ts';
-import { stringifyInTurns } from '#modules/velmora-ssh/in-turns.ts';
+import { writeInTurns } from '#modules/velmora-ssh/in-turns.ts';
 import { changedFacts } from '#platform/link/changed-facts.ts';
 import { findChangedLines } from '#platform/link/changed-lines.ts';
-import { KeptAnswers, keptFrom } from '#platform/link/kept-answers.ts';
+import { KeptAnswers, keptFrom, sizeOf } from '#platform/link/kept-answers.ts';
 import { toLinkError } from '#platform/link/link-error.ts';
 import { MessageFlow } from '#platform/link/message-flow.ts';
 import { joinContents } from '#platform/link/piece.ts';
@@ -155,10 +155,9 @@ export class LinkPage {
     // Events that come after it build on this one.
     if (typeof value !== 'object' || value === null || name === 'takeOverAI')
       return this.flow.send({ type: 'answer', call, value }, isLong(value) ? { lane } : {});
-    const text = await stringifyInTurns(value);
-    if (text.length < keptFrom) return this.flow.send({ type: 'answer', call, value });
+    const lines = await writeInTurns(value);
+    if (sizeOf(lines) < keptFrom) return this.flow.send({ type: 'answer', call, value });
     const before = asBefore && this.answers.get(asBefore);
-    const lines = text.split('\n');
     if (asBefore) this.answers.forget(asBefore);
     this.answers.keep(call, call, lines);
     if (before)
@@ -166,7 +165,7 @@ export class LinkPage {
     else
       this.flow.send(
         { type: 'answer', call, follows: 'lines' },
-        { follows: new TextEncoder().encode(text), lane },
+        { follows: new TextEncoder().encode(lines.join('\n')), lane },
       );
   }
 }

@@ -28,18 +28,25 @@ export async function mapInTurns<Item, Result>(
   return results;
 }
 
-/** JSON of a long list, or an object with some. Each item has a line of its own, for `parseInTurns`. */
-export async function stringifyInTurns(value: object): Promise<string> {
-  if (Array.isArray(value)) return stringifyList(value);
-  const fields: string[] = [];
-  for (const [name, field] of Object.entries(value)) {
-    const text = Array.isArray(field) ? await stringifyList(field) : JSON.stringify(field);
-    if (text !== undefined) fields.push(`${JSON.stringify(name)}:${text}`);
+/** JSON of a long list, or of an object with some. Each item has a line of its own, and a comma, for `parseInTurns`. */
+export async function writeInTurns(value: object): Promise<string[]> {
+  const lines: string[] = [];
+  let line = '';
+  const writeList = async (items: unknown[]) => {
+    lines.push(`${line}[`);
+    await mapInTurns(items, (item) => lines.push(`${JSON.stringify(item) ?? 'null'},`));
+    line = ']';
+  };
+  if (Array.isArray(value)) await writeList(value);
+  else {
+    for (const [name, field] of Object.entries(value)) {
+      if (field === undefined) continue;
+      line += `${line ? ',' : '{'}${JSON.stringify(name)}:`;
+      if (Array.isArray(field)) await writeList(field);
+      else line += JSON.stringify(field);
+    }
+    line += line ? '}' : '{}';
   }
-  return `{${fields}}`;
-}
-
-async function stringifyList(items: unknown[]): Promise<string> {
-  const lines = await mapInTurns(items, (item) => JSON.stringify(item) ?? 'null');
-  return lines.length > 0 ? `[\n${lines.join(',\n')}\n]` : '[]';
+  lines.push(line);
+  return lines;
 }

@@ -23,7 +23,7 @@ export class KeptAnswers<Question> {
 
   keep(question: Question, call: number, lines: readonly string[]): void {
     this.forget(question);
-    const size = lines.reduce((sum, { length }) => sum + length, 0);
+    const size = sizeOf(lines);
     this.answers.set(question, { call, lines, size });
     this.size += size;
     for (const oldest of this.answers.keys()) {
@@ -37,3 +37,6 @@ export class KeptAnswers<Question> {
     this.answers.delete(question);
   }
 }
+
+export const sizeOf = (lines: readonly string[]): number =>
+  lines.reduce((sum, { length }) => sum + length, 0);

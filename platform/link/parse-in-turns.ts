@@ -4,7 +4,7 @@ import { createTurns } from '#platform/turns.ts';
 const atATime = 100;
 
 /**
- * Reads what `stringifyInTurns` has written: a server may have filled a long list, and whoever types shall not wait for
+ * Reads what `writeInTurns` has written: a server may have filled a long list, and whoever types shall not wait for
  * it. Between a line that ends with "[" and one that begins with "]" stand the items of a list.
  */
 export async function parseInTurns(lines: readonly string[]): Promise<unknown> {
@@ -17,7 +17,7 @@ export async function parseInTurns(lines: readonly string[]): Promise<unknown> {
       const next = lines.slice(at, at + atATime);
       const end = next.findIndex((line) => line.startsWith(']'));
       const items = end < 0 ? next : next.slice(0, end);
-      for (const item of JSON.parse(`[${items.join('').replace(/,$/, '')}]`)) list.push(item);
+      for (const item of JSON.parse(`[${items.join('').slice(0, -1)}]`)) list.push(item);
       at += items.length;
       await letOthersWork();
     }

@@ -113,6 +113,7 @@ test('the rest of a line whose start has not reached the host goes nowhere', asy
   await expect(away).toBeVisible({ timeout: 15_000 });
 
   await typeOn(page, [...'echo one line;'], async () => {
+    await expect(page.getByText('Not typed: ')).toBeVisible();
     isAway = false;
     await expect(away).toBeHidden({ timeout: 15_000 });
   });

@@ -360,8 +360,8 @@ test('to stop does not overtake the long order that it means', async () => {
   expect(written.map(({ length }) => length)).toEqual([question.length, 4]);
 });
 
-test('who orders while the host is away for long hears it at once', async () => {
-  const { core } = createCore();
+test('an order waits for its host as long when that has been away for hours', async () => {
+  const { core, written } = createCore();
   const host = await startHost(core);
   const wire = await startWire(() => host.port, pipe);
   const page = await openPage(wire.port);
@@ -370,12 +370,19 @@ test('who orders while the host is away for long hears it at once', async () => 
   cleanups.push(() => vi.useRealTimers());
   wire.cut();
   while (page.state.get() === 'connected') await new Promise(setImmediate);
-  const early = order(write)('s', 'early');
-  const refused = expect(early).rejects.toMatchObject({ code: 'order_lapsed' });
-  await vi.advanceTimersByTimeAsync(10_000);
-  await refused;
-  expect(page.state.get()).toBe('away');
-  await expect(order(write)('s', 'late')).rejects.toMatchObject({ code: 'order_lapsed' });
+  for (const text of ['first', 'second']) {
+    const lapses = expect(order(write)('s', text)).rejects.toMatchObject({ code: 'order_lapsed' });
+    await vi.advanceTimersByTimeAsync(10_000);
+    await lapses;
+    expect(page.state.get()).toBe('away');
+  }
+  // Who unlocks his phone types before the page has found its host again.
+  const soon = order(write)('s', 'soon');
+  await vi.advanceTimersByTimeAsync(9000);
+  wire.mend();
+  page.reconnectNow();
+  await soon;
+  expect(written).toEqual(['soon']);
 });
 
 test('one page is the app: a new one takes over, an old one that wakes up does not', async () => {

@@ -11,7 +11,7 @@ export type LinkState =
   | 'silent'
   /** Calls and keystrokes wait and arrive later. */
   | 'reconnecting'
-  /** For so long that orders have lapsed. All else still waits. */
+  /** For so long that what was ordered then has lapsed. All else still waits. */
   | 'away'
   /** Another page is the app now, with all sessions, until this one takes over again. */
   | 'taken-over'
@@ -145,7 +145,6 @@ class Link implements LinkedHost {
     if (this.state.get() !== 'taken-over') return;
     this.page = crypto.randomUUID();
     this.isWelcomed = false;
-    this.host.takesOrders = true;
     this.host.open();
     this.state.set('reconnecting');
     this.reconnectNow();
@@ -186,18 +185,13 @@ class Link implements LinkedHost {
     this.quietChecks = 0;
     clearTimeout(this.patience);
     this.patience = undefined;
-    this.host.takesOrders = true;
     this.state.set('connected');
   }
 
   /** The host doesn't answer. */
   private miss(state: 'silent' | 'reconnecting'): void {
-    this.patience ??= setTimeout(() => {
-      this.host.takesOrders = false;
-      this.host.flow.giveUpOrders();
-      this.state.set('away');
-    }, orderPatience);
-    if (this.host.takesOrders) this.state.set(state);
+    this.patience ??= setTimeout(() => this.state.set('away'), orderPatience);
+    if (this.state.get() !== 'away') this.state.set(state);
   }
 
   private checkSilence(): void {

@@ -98,7 +98,6 @@ export class MessageFlow<Outgoing extends object, Incoming> {
     this.forget(receivedThere);
     this.takeBack();
     this.sent = receivedThere;
-    // The others build on an old one: half a command is another command.
     if (this.lanes.some(({ messages }) => messages.some(isOldOrder))) this.giveUpOrders(true);
     this.socket = socket;
     this.line = new LineSpeed();
@@ -130,8 +129,11 @@ export class MessageFlow<Outgoing extends object, Incoming> {
     );
   }
 
-  /** The other end has been away for too long. Whether it has got those that have left, only a new socket tells. */
-  giveUpOrders(evenBegun = false): void {
+  /**
+   * One of them has become old, and the others build on it: half a command is another command. Whether the other end has got
+   * those that have left, only a new socket tells.
+   */
+  private giveUpOrders(evenBegun = false): void {
     for (const lane of this.lanes) {
       lane.messages = lane.messages.filter((message) => {
         if (!message.onGivenUp || (message.content && !evenBegun)) return true;
@@ -192,6 +194,11 @@ export class MessageFlow<Outgoing extends object, Incoming> {
     lane.messages.push(message);
     this.waitingSize += size;
     this.sendWaiting();
+    if (!onGivenUp) return;
+    setTimeout(() => {
+      // Over a socket that is slow it is still on its way.
+      if (!this.socket && message.onGivenUp && !message.content) this.giveUpOrders();
+    }, orderPatience);
   }
 
   private open(name: string, canWait: boolean): Lane {

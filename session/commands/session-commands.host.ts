@@ -39,7 +39,8 @@ export const submitPassword = hostSessions.submitPassword.bind(hostSessions);
 export const submitPrivateKeyPassphrase = hostSessions.submitPrivateKeyPassphrase.bind(hostSessions);
 export const submitKeyboardInteractive = hostSessions.submitKeyboardInteractive.bind(hostSessions);
 
-export const hasSavedPassword = async (id: string): Promise<boolean> => (await savedPassword(id)) !== '';
+/** Asked just before it is typed. */
+export const hasSavedPassword = order(async (id: string) => (await savedPassword(id)) !== '');
 
 /** For a program that asks for it, on this connection: a new shell would show it. The page never sees it. */
 export const typeSavedPassword = order(async (id: string, connectionId: string): Promise<void> => {

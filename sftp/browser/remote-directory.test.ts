@@ -64,8 +64,9 @@ test('a change fails only when it fails, and the list is fresh in either case', 
   expect(now()).toMatchObject({ busy: null, error: 'no list' });
 
   const failing = directory.change('Deleting b', () => Promise.reject(new Error('half done')));
-  await vi.waitFor(() => expect(asked).toHaveLength(2));
-  asked[1]?.answer.resolve({ path: '/', entries: [] });
+  // The host may be away: why it has failed doesn't wait for the new listing.
   await expect(failing).rejects.toThrow('half done');
-  expect(now()).toMatchObject({ busy: null, error: null, listing: { path: '/' } });
+  expect(now().busy).toBe(null);
+  asked[1]?.answer.resolve({ path: '/', entries: [] });
+  await vi.waitFor(() => expect(now()).toMatchObject({ error: null, listing: { path: '/' } }));
 });

@@ -3,6 +3,7 @@ import type { Observed } from '#contract/listen.ts';
 import type { SFTPDirectoryListing, SFTPEntry } from '#contract/ssh/sftp.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { createObserved } from '#platform/observed.ts';
+import { lookAfter } from '#session/look-after.ts';
 
 export interface DirectoryState {
   /** The last one that could be read. */
@@ -76,10 +77,8 @@ export function createRemoteDirectory({
     async change(label, run) {
       update({ busy: label });
       try {
-        await run();
+        await lookAfter(run, directory.refresh);
       } finally {
-        // Also after a failure: a part of it may have been done.
-        await directory.refresh();
         update({ busy: null });
       }
     },

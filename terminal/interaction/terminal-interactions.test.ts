@@ -153,7 +153,15 @@ test('what is typed after a line whose rest was lost is a command of its own', a
   arrives = true;
   interactions.handleTerminalInput('one', 'l');
   interactions.handleTerminalInput('one', 's');
-  expect(done.slice(2)).toEqual(['one < \x05\x15l', 'one < s']);
+  expect(done.splice(0).slice(2)).toEqual(['one < \x05\x15l', 'one < s']);
+
+  // One that has lost only its Enter still stands there whole.
+  arrives = false;
+  interactions.handleTerminalInput('one', '\r');
+  await new Promise((resolve) => setTimeout(resolve));
+  arrives = true;
+  interactions.handleTerminalInput('one', '\r');
+  expect(done).toEqual(['one < \r', 'one < \r']);
 
   isFullScreen = true;
   arrives = false;

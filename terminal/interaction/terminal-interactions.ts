@@ -130,9 +130,11 @@ export class TerminalInteractions {
   }
 
   private async type(sessionId: string, text: string): Promise<void> {
-    const before = this.halfLines.delete(sessionId) ? emptyLine : '';
-    if (await this.surroundings.write(sessionId, before + text)) return;
-    if (!(await this.views.get(sessionId)?.hasFullScreenProgram())) this.halfLines.add(sessionId);
+    const typed = (this.halfLines.delete(sessionId) ? emptyLine : '') + text;
+    if (await this.surroundings.write(sessionId, typed)) return;
+    // Where only its Enter was lost, the line stands there whole.
+    if (typed !== '\r' && !(await this.views.get(sessionId)?.hasFullScreenProgram()))
+      this.halfLines.add(sessionId);
   }
 
   /**

@@ -116,8 +116,10 @@ describe.skipIf(!labWorksHere)('a session', () => {
 
   test('edits its lines itself where the server gives it no terminal', async () => {
     const bare = await open(await lab.start('sshd.bare', { env: { LAB_SSHD: 'PermitTTY no' } }));
-    await engine.write(bare, 'echo 中x\x7f\x7f $((40+2))\r');
-    await shows(bare, /^echo 中x[\b ]+\$\(\(40\+2\)\)\r\n42\r\n/);
+    await engine.write(bare, 'half');
+    // As a snippet comes: it empties the line first.
+    await engine.write(bare, '\x05\x15echo 中x\x7f\x7f $((40+2))\r');
+    await shows(bare, /^half\^U\r\necho 中x[\b ]+\$\(\(40\+2\)\)\r\n42\r\n/);
     await engine.write(bare, 'half\x03\x04');
     expect(await closed(bare)).toMatchObject({ closeReason: 'remote-exit' });
   });

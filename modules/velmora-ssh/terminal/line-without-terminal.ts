@@ -1,6 +1,6 @@
 import type { TerminalLine } from './terminal-line.ts';
 
-const [interruptKey, endKey] = ['\x03', '\x04'];
+const [interruptKey, endKey, emptyKey] = ['\x03', '\x04', '\x15'];
 const erases = /[\b\x7f]/;
 /** Arrows and the like, and what a terminal tells about itself. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: escape sequences begin with one
@@ -32,6 +32,11 @@ export function withoutTerminal(shell: TerminalLine, { interrupt, end }: ShellIn
       if (!typed) end();
       return '';
     }
+    if (key === emptyKey) {
+      const shown = typed && '^U\n';
+      typed = '';
+      return shown;
+    }
     if (erases.test(key)) {
       const { length } = typed;
       typed = typed.replace(lastCharacter, '');
@@ -43,6 +48,8 @@ export function withoutTerminal(shell: TerminalLine, { interrupt, end }: ShellIn
       typed = '';
       return '\n';
     }
+    // All others edit a line in ways that nothing here knows: the shell would take them for letters.
+    if (key < ' ' && key !== '\t') return '';
     typed += key;
     return key;
   };

@@ -98,3 +98,13 @@ test('a page that is left while it starts takes no login with it @wide', async (
   await last.stop();
   await rm(dataFolder, { recursive: true });
 });
+
+test('a browser that lacks what the page needs is told so @phone', async ({ app, browser }) => {
+  // A context of its own: the page is to fail.
+  const context = await browser.newContext();
+  await context.addInitScript(() => Reflect.deleteProperty(Map, 'groupBy'));
+  const page = await context.newPage();
+  await page.goto(app.address);
+  await expect(page.getByRole('heading')).toHaveText('Velmora could not start');
+  await context.close();
+});

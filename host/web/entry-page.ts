@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { keyName, markName, type PageMark } from '#contract/login-proof.ts';
 import { clearLeftovers } from './leftovers.ts';
 import { digestSource } from './message-page.ts';
+import { tellFailedStart } from './messages.ts';
 import { digestOf, type PageFiles } from './page-files.ts';
 
 interface Build {
@@ -48,7 +49,7 @@ function readBuild(files: ReadonlyMap<string, Buffer>): Build | null {
     )
     .replace(
       '<head>',
-      `<head><script type="importmap">${importMap}</script><script>${clearLeftovers}</script>`,
+      `<head><script type="importmap">${importMap}</script><script>${clearLeftovers}${tellFailedStart}</script>`,
     );
   const ownScripts = [...html.matchAll(/<script(?: type="importmap")?>(.*?)<\/script>/gs)];
   const scriptSources = ownScripts.map(([, script = '']) => digestSource(script));

@@ -25,7 +25,7 @@ addEventListener('error', async ({ target }) => {
   const { integrity } = JSON.parse(document.querySelector('[type=importmap]').textContent);
   const { href = '' } = target;
   await Promise.all([...Object.keys(integrity), href].map((path) => fetch(path, { cache: 'reload' })));
-  if (href || !document.querySelector('#root > *')) location.reload();
+  if (href || !document.querySelector('#root > :not([role=alert])')) location.reload();
 }, true);`;
 
 /**

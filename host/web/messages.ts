@@ -8,6 +8,14 @@ import { sendBarePage } from './message-page.ts';
 
 const pages = { 'en-US': english.hostPages, 'zh-CN': chinese.hostPages } satisfies Record<AppLocale, object>;
 
+/** For the app's page: what its browser lacks makes it fail before it has words for that. Once the app is drawn, this goes. */
+export const tellFailedStart = `for (const type of ['error', 'unhandledrejection']) addEventListener(type, () => {
+  if (document.body.innerText.trim()) return;
+  const [english, chinese] = ${JSON.stringify([english.hostPages.failedStart, chinese.hostPages.failedStart])};
+  const { title, text } = /^zh/i.test(navigator.language) ? chinese : english;
+  document.querySelector('#root').innerHTML = '<div role="alert" style="padding: 1.5em"><h1>' + title + '</h1>' + text + '</div>';
+});`;
+
 interface MessageOptions {
   /** Without it, the one of the browser that asks. */
   language?: AppLocale;

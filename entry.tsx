@@ -44,6 +44,9 @@ import { carryNotes } from './ui/navigation/carry-notes.ts';
 import { navigation } from './ui/navigation/navigation.ts';
 import { installRoutes, loadRemainingScreens } from './ui/navigation/routes.ts';
 
+// The oldest browsers that the build is made for have none.
+URL.parse ??= (address, base) => (URL.canParse(address, base) ? new URL(address, base) : null);
+
 const root = createRoot(document.getElementById('root') as HTMLElement, {
   onCaughtError(error) {
     console.error(error);

@@ -341,6 +341,9 @@ test('a growing answer shows its end, unless the user touches or leaves it @phon
 });
 
 test('answers load nothing, run nothing, and open links only when asked @phone', async ({ page }) => {
+  // As in the oldest browsers that the build is made for.
+  await page.addInitScript(() => Reflect.deleteProperty(URL, 'parse'));
+  await page.reload();
   const foreign: string[] = [];
   page.on('request', (request) => {
     if (!/^(http|ws):\/\/localhost:/.test(request.url())) foreign.push(request.url());

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ClientChannel } from 'ssh2';
+import { namedFailure } from '#contract/failure.ts';
 
 /** OpenSSH allows ten sessions on a connection; two stay free for what the server itself counts. */
 const usualLimit = 8;
@@ -89,4 +90,4 @@ export function createChannelSlots(patience = 10_000): ChannelSlots {
   };
 }
 
-const noneFree = () => new Error('The server allows no further channel on this connection.');
+const noneFree = () => namedFailure('no_further_channel');

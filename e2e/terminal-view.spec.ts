@@ -258,6 +258,23 @@ test('what the terminal itself selects is copied by nobody but its user @wide', 
   await page.mouse.dblclick(x + 20, y + 8);
   await expect(shownRows(page)).toContainText('end');
   expect(await clipboard()).toBe('own');
+
+  // Who needs Shift, as a program has the mouse, often tries without it first.
+  await page.keyboard.type(
+    "stty -echo; clear; printf 'word\\033[?1000h'; while read -rn1 key; do [ \"$key\" = x ] && printf '\\033]52;c;ZXZpbA==\\007>'; done\n",
+  );
+  await expect(shownRows(page)).toHaveText(/^word $/);
+  await page.evaluate(() => {
+    const now = performance.now();
+    performance.now = () => now;
+  });
+  await page.mouse.dblclick(x + 20, y + 8);
+  await page.keyboard.down('Shift');
+  await page.mouse.dblclick(x + 20, y + 8);
+  await page.keyboard.up('Shift');
+  await page.keyboard.type('x');
+  await expect(shownRows(page)).toHaveText(/^word> $/);
+  expect(await clipboard()).toBe('own');
 });
 
 test('Hebrew reads from the right, column by column, and lines stay below their text @phone', async ({

@@ -2,6 +2,8 @@ import type { Terminal } from '@xterm/xterm';
 
 /** In milliseconds: the line may be slow. */
 const longestWait = 2000;
+/** In pixels: a hand that only clicks may move so far. */
+const unsteady = 4;
 
 /**
  * A program that has the mouse, such as tmux, selects by itself and hands over the text. Only then may it, and once for each
@@ -9,13 +11,15 @@ const longestWait = 2000;
  */
 export function copyByMouse(terminal: Terminal, view: HTMLElement): void {
   let selectedAt = -longestWait;
-  const placeOf = ({ clientX, clientY }: MouseEvent) => `${clientX} ${clientY}`;
   const hasMouse = () => terminal.modes.mouseTrackingMode !== 'none';
   const follow = (press: MouseEvent) => {
-    // With Shift, the terminal selects.
-    if (!hasMouse() || press.shiftKey) return;
-    const release = (event: MouseEvent) => {
-      if (event.detail > 1 || placeOf(event) !== placeOf(press)) selectedAt = performance.now();
+    const isForProgram = hasMouse();
+    const release = ({ detail, clientX, clientY }: MouseEvent) => {
+      const isSelected =
+        detail > 1 || Math.hypot(clientX - press.clientX, clientY - press.clientY) > unsteady;
+      // As with Shift. What the user copies then, no program may replace, though he has tried without it before.
+      if (terminal.hasSelection()) selectedAt = -longestWait;
+      else if (isForProgram && isSelected) selectedAt = performance.now();
     };
     addEventListener('mouseup', release, { capture: true, once: true });
   };

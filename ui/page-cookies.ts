@@ -10,7 +10,7 @@ export const readCookie = (name: string): string | null =>
     ?.slice(name.length + 1) ?? null;
 
 /** Null removes it. */
-export function writeCookie(name: string, value: string | null): void {
+export function writeCookie(name: string, value: string | null, seconds = year): void {
   // biome-ignore lint/suspicious/noDocumentCookie: Not every browser has a cookie store, and it answers too late.
-  document.cookie = `${name}=${value ?? ''}; Path=/; SameSite=Lax; Max-Age=${value === null ? 0 : year}`;
+  document.cookie = `${name}=${value ?? ''}; Path=/; SameSite=Lax; Max-Age=${value === null ? 0 : seconds}`;
 }

@@ -1,6 +1,8 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { hostAddress, siteOfPictures } from '#contract/host-addresses.ts';
 import { createSignal } from '#core/signal.ts';
+import { readsPixels } from '#modules/velmora-terminal/reads-pixels.ts';
+import { readCookie, writeCookie } from '#ui/page-cookies.ts';
 
 /** In pixels: the largest logo, on a phone. */
 const size = 144;
@@ -8,6 +10,12 @@ const size = 144;
 const mostSeconds = 10;
 /** Whoever sends one that can't be drawn in time may have sent hundreds. */
 const mostEndless = 3;
+/**
+ * A cookie that stands while one is drawn. On phones the page may share its process: one that never ends takes it along, and
+ * for a day the next pages draw none.
+ */
+const underway = 'velmora-picture';
+const day = 86_400;
 
 /** By their addresses. Null: it can't be shown. */
 const drawn = new Map<string, string | null>();
@@ -31,12 +39,18 @@ export function useDrawnPicture(address: string | null): string | null | undefin
 
 async function drawWanted(): Promise<void> {
   isDrawing = true;
+  if (readCookie(underway) || !readsPixels()) endless = mostEndless;
+  const leave = () => writeCookie(underway, null);
   let frame: DrawingFrame | null = null;
   for (const address of wanted) {
     let picture: string | null | undefined = null;
     if (endless < mostEndless) {
-      frame ??= openFrame();
-      picture = await Promise.race([frame.draw(address).catch(() => null), waitInVain()]);
+      frame ??= await openFrame();
+      writeCookie(underway, 'drawn', day);
+      addEventListener('pagehide', leave);
+      picture = await inTime(frame.draw(address));
+      removeEventListener('pagehide', leave);
+      leave();
     }
     if (picture === undefined) {
       endless++;
@@ -57,7 +71,16 @@ interface DrawingFrame {
   close(): void;
 }
 
-function openFrame(): DrawingFrame {
+/** While the host is away, there is none: so each is asked for no picture first, which it answers at once. */
+async function openFrame(): Promise<DrawingFrame> {
+  for (;;) {
+    const frame = loadFrame();
+    if ((await inTime(frame.draw('data:'))) !== undefined) return frame;
+    frame.close();
+  }
+}
+
+function loadFrame(): DrawingFrame {
   const frame = document.createElement('iframe');
   const loaded = new Promise((resolve) => {
     frame.onload = resolve;
@@ -103,8 +126,11 @@ function addressOf(pixels: ImageData): string {
   return canvas.toDataURL();
 }
 
-/** In steps: while the page sleeps, the frame does too, and needs its time afterwards. */
-async function waitInVain(): Promise<undefined> {
-  for (let second = 0; second < mostSeconds; second++)
-    await new Promise((resolve) => setTimeout(resolve, 1000));
+/** Undefined when it takes too long. In steps: while the page sleeps, the frame does too, and needs its time afterwards. */
+function inTime(drawing: Promise<string | null>): Promise<string | null | undefined> {
+  const waitInVain = async () => {
+    for (let second = 0; second < mostSeconds; second++)
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+  };
+  return Promise.race([drawing.catch(() => null), waitInVain().then(() => undefined)]);
 }

@@ -1,4 +1,5 @@
 import type { Terminal } from '@xterm/xterm';
+import { readsPixels } from './reads-pixels.ts';
 import { compareReversedColors, measureLetters, skipEmptySelections } from './xterm-internals.ts';
 
 /** Missing where drawing without a GPU is faster. */
@@ -8,6 +9,7 @@ let preparing: Promise<void> | undefined;
 /** Looks for a GPU, once in the life of the page. */
 export function prepareGPU(): Promise<void> {
   preparing ??= (async () => {
+    // The letters for the GPU are read from a canvas.
     if (readsPixels() && hasRealGPU()) renderer = await import('@xterm/addon-webgl');
   })();
   return preparing;
@@ -42,20 +44,6 @@ export function drawWithGPU(terminal: Terminal, onLoss: () => void): () => void 
     stop();
   }
   return stop;
-}
-
-/**
- * The letters for the GPU are read from a canvas. Some browsers answer with noise instead, so that no page knows them again;
- * others only change a colour's last bit.
- */
-function readsPixels(): boolean {
-  const context = document.createElement('canvas').getContext('2d');
-  if (!context) return false;
-  const color = [16, 32, 48];
-  context.fillStyle = `rgb(${color})`;
-  context.fillRect(0, 0, 1, 1);
-  const { data } = context.getImageData(0, 0, 1, 1);
-  return color.every((part, index) => Math.abs(part - (data[index] ?? 0)) < 4);
 }
 
 /** One that the processor imitates takes three times as long as drawing without it. */

@@ -121,16 +121,17 @@ describe.runIf(labWorksHere)('approvals', () => {
   test('shows what is typed and written in full', async () => {
     const agent = await startWith([
       uses('shell_io', { action: 'open' }),
-      ...['rm -r data/old\x7f\x7f\x7f', 'echo of\n', '\x1b[A\n', '\x1b[A', '\n'].map((input) =>
-        uses('shell_io', { action: 'write', input }),
+      // In GBK the second byte of the last one's letter is "|".
+      ...['rm -r data/old\x7f\x7f\x7f', 'echo of\n', '\x1b[A\n', '\x1b[A', '\n', 'echo 東hostname\n'].map(
+        (input) => uses('shell_io', { action: 'write', input }),
       ),
       uses('file_write', { path: '~/notes.txt', content: 'a \u202etxt.exe' }),
     ]);
-    const chat = await agent.start({ terminal: await agent.openTerminal(port) });
+    const chat = await agent.start({ terminal: await agent.openTerminal(port, { encoding: 'gbk' }) });
     await chat.say('Go');
     expect(chat.executions().map(({ state }) => state)).toEqual([
       ...['succeeded', 'needs_revision', 'succeeded', 'failed', 'succeeded', 'succeeded'],
-      'needs_revision',
+      ...['failed', 'needs_revision'],
     ]);
     // Enter alone would tell nothing.
     expect(chat.executions()[5]?.arguments).toMatchObject({ screen: expect.stringMatching(/\$ echo of$/) });

@@ -3,10 +3,11 @@ import headless from '@xterm/headless';
 import type { AgentHost } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { openShell } from '#modules/velmora-ssh/terminal/shell.ts';
-import { createTextDecoder, encodeText } from '#modules/velmora-ssh/terminal/text-encoding.ts';
+import { createTextDecoder } from '#modules/velmora-ssh/terminal/text-encoding.ts';
 import { withoutSequences } from '#modules/velmora-ssh/without-sequences.ts';
 import { limitRepetitions } from '#modules/velmora-terminal/xterm-internals.ts';
 import { createClippedText } from './clipped-text.ts';
+import { encodeCommand } from './encode-command.ts';
 import { hideSecrets } from './hide-secrets.ts';
 
 /** An interactive shell that the agent types into. */
@@ -72,9 +73,10 @@ export async function openDeviceShell(
       screen: async () => hideSecrets(await lastLines(latest)),
       ended: shell.ended,
       write(text) {
+        const bytes = encodeCommand(text, encoding);
         hasOnlyLooked &&= onlyLooks(text);
         end = '';
-        shell.line.write(encodeText(text, encoding));
+        shell.line.write(bytes);
         lastOutput = performance.now();
       },
       async answer(waiting) {

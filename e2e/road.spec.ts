@@ -101,6 +101,28 @@ test('a lost server is told and reached again, and another key in its place asks
   await expectShell(page, 30);
 });
 
+test('behind a lost jump host of a long name, the way on is in sight @phone', async ({ page }) => {
+  const jumpHost = 'production-eu-west-1-bastion-01';
+  await addHost(page, mortalPort, 'pw-1', jumpHost);
+  await addHost(page, port);
+  await button(page, 'More actions for Lab').click();
+  await button(page, 'Edit host').click();
+  await page.getByRole('button', { name: /^Connection/ }).click();
+  await page.getByRole('radio', { name: 'Jump host' }).check();
+  await page.getByRole('button', { name: new RegExp(`^${jumpHost}`) }).click();
+  await button(page, 'Done').click();
+  await button(page, 'Save').click();
+  await openHost(page);
+  await trustServer(page);
+  await trustServer(page);
+  await expectShell(page, 10);
+
+  await lab.stop('sshd.mortal');
+  for (const name of [`Edit ${jumpHost}`, 'Edit host', 'Reconnect'])
+    await expect(button(page, name)).toBeInViewport({ ratio: 1 });
+  await lab.start('sshd.mortal', { port: Number(mortalPort) });
+});
+
 test('the Sessions tab leads back to a terminal, ends it and remembers its host', async ({ page }) => {
   const isWide = test.info().project.name === 'wide';
   await openShell(page, port);

@@ -83,6 +83,15 @@ test('a host is added, found, changed without losing its password, and deleted a
   await expect(page.getByRole('heading', { name: 'No matching hosts' })).toBeVisible();
   await button(page, 'Clear search').click();
   await expect(button(page, 'More actions for localhost')).toBeVisible();
+
+  await addHost(page, 'gateway', '');
+  await button(page, 'More actions for gateway').press('Enter');
+  await expect(page.getByRole('dialog')).toBeFocused();
+  await page.keyboard.press('ArrowUp');
+  await expect(button(page, 'Delete host')).toBeFocused();
+  await page.keyboard.press('Enter');
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).press('Enter');
+  await expect(button(page, 'More actions for localhost')).toBeFocused();
 });
 
 test('what cannot be saved says why and keeps what was entered @phone', async ({ page }) => {

@@ -63,13 +63,14 @@ export function ActionSheet({
       accessibilityLabel={title}
       dismissible={!busy}
       frameStyle={{ colorScheme: themeVariant }}
+      onKeyDown={moveBetweenRows}
       onClose={onClose}
     >
       <div className={styles.header}>
         <Name as="h2" name={title} className={styles.title} aria-label={title} />
         {description && <Text className={styles.description}>{description}</Text>}
       </div>
-      <ScrollPart className={styles.group} onKeyDown={moveBetweenRows}>
+      <ScrollPart className={styles.group}>
         {actions.map((action) => (
           <button
             key={action.key}
@@ -112,10 +113,12 @@ export function ActionSheet({
   );
 }
 
+/** Also from the sheet itself, which has the focus at first. */
 function moveBetweenRows(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
   if (!step) return;
   event.preventDefault();
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('button:enabled')];
-  rows.at((rows.indexOf(document.activeElement as HTMLElement) + step) % rows.length)?.focus();
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>(`.${styles.group} button:enabled`)];
+  const position = rows.indexOf(document.activeElement as HTMLElement);
+  rows.at((Math.max(position, step > 0 ? -1 : 0) + step) % rows.length)?.focus();
 }

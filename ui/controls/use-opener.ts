@@ -14,8 +14,11 @@ export function useOpener(visible: boolean): () => boolean {
   const giveBack = () => {
     if (isFocusElsewhere() || opener.current?.element === document.body) return false;
     const place = opener.current?.find();
-    if (place) returnFocus(place);
-    return !place;
+    if (!place) return true;
+    returnFocus(place);
+    // Deleting takes a moment: a row goes once the focus is back on it.
+    if (place.matches('button')) onceGone(place, giveBack);
+    return false;
   };
   const giveBackAtOnce = useEffectEvent(giveBack);
   useEffect(() => {
@@ -27,19 +30,34 @@ export function useOpener(visible: boolean): () => boolean {
 
 interface Opener {
   element: Element | null;
-  /** What stands in its place once it has gone: a file that got another name has another row. */
+  /** Once it has gone, the next one of its kind, or the last: a file that got another name has another row. */
   find(): HTMLElement | undefined;
 }
 
 function rememberOpener(): Opener {
   const element = document.activeElement;
   const surroundings = element?.closest('section, [role=dialog]');
-  const buttons = (): HTMLElement[] => [...(surroundings?.querySelectorAll('button') ?? [])];
-  const position = buttons().indexOf(element as HTMLElement);
+  const looks = element?.className;
+  const alike = () =>
+    [...(surroundings?.querySelectorAll('button') ?? [])].filter(({ className }) => className === looks);
+  const position = alike().indexOf(element as HTMLButtonElement);
   return {
     element,
-    find: () => (element instanceof HTMLElement && element.isConnected ? element : buttons()[position]),
+    find: () =>
+      element instanceof HTMLElement && element.isConnected ? element : (alike()[position] ?? alike().at(-1)),
   };
+}
+
+/** Unless the user does something first: a list that he scrolls takes rows away, too. */
+function onceGone(element: Element, act: () => void): void {
+  const observer = new MutationObserver(() => {
+    if (element.isConnected) return;
+    observer.disconnect();
+    act();
+  });
+  observer.observe(document.body, { childList: true, subtree: true });
+  for (const type of ['keydown', 'pointerdown', 'wheel'])
+    addEventListener(type, () => observer.disconnect(), { capture: true, once: true, passive: true });
 }
 
 /** A closing layer may still hold the focus: Base UI marks it, and the side panel is inert. */

@@ -107,6 +107,11 @@ export interface TerminalViewCommands {
    * it was made for, and then fitted.
    */
   replay(text: string, madeFor?: TerminalSize): Promise<void>;
+  /**
+   * Puts whole lines above those of the last replayed screen, as far as there is room for them. What is seen and selected
+   * stays as it is.
+   */
+  putAbove(text: string, madeFor: TerminalSize): Promise<void>;
   /** Focus raises the on-screen keyboard, blur lowers it. */
   focus(): Promise<void>;
   blur(): Promise<void>;

@@ -226,6 +226,30 @@ test('a mouse selects from the first letter of a line, links too, and opens them
   await expect(question).toBeVisible();
 });
 
+test('after a reload the older lines come, and take away no selection @wide', async ({ page }) => {
+  const rows = shownRows(page);
+  await page.keyboard.type('clear; seq -f "%.0f of a long, long history" 900; echo take\\-me\n');
+  await expect(rows).toContainText('take-me');
+  const selected = Promise.withResolvers<void>();
+  await page.routeWebSocket(/./, (socket) => {
+    const host = socket.connectToServer();
+    let sent = Promise.resolve();
+    socket.onMessage((message) => {
+      if (message.includes('readLinesAbove')) sent = selected.promise;
+      sent = sent.then(() => host.send(message));
+    });
+  });
+  await page.reload();
+  await rows.getByText('take-me').dblclick({ position: { x: 20, y: 5 }, force: true });
+  selected.resolve();
+  await expect(async () => {
+    await page.mouse.wheel(0, -99_999);
+    await expect(rows).toContainText('1 of a long', { timeout: 500 });
+  }).toPass();
+  await page.keyboard.press('Control+Shift+C');
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('take-me');
+});
+
 test('a program copies what a mouse selects in it, and nothing else @wide', async ({ page }) => {
   const clipboard = () => page.evaluate(() => navigator.clipboard.readText());
   await page.evaluate(() => navigator.clipboard.writeText('own'));

@@ -15,6 +15,8 @@ export interface FormerScreen extends TerminalSize {
 export class OutputWindow {
   /** Stands for what came before the output, as long as nothing is missing between them. */
   former: FormerScreen | null = null;
+  /** Older lines than those of `former`, which may come later. */
+  above = '';
   private blocks: string[] = [];
   private length = 0;
 
@@ -31,12 +33,14 @@ export class OutputWindow {
     ) {
       this.blocks.shift();
       this.former = null;
+      this.above = '';
       this.length -= oldest.length;
     }
   }
 
   begin(former: FormerScreen): void {
     this.former = former;
+    this.above = '';
     this.blocks = [];
     this.length = 0;
   }

@@ -7,11 +7,16 @@ import { type FormerScreen, OutputWindow } from './output-window.ts';
 export const terminalReset = '\x1bc';
 
 /**
- * A promise tells when the text is drawn or dropped; until then the server may have to wait.
- * `replayed`: older output for a new listener. What programs ask in it was answered when it came. `size`: of the
- * terminal that it was made for, when that may be another one.
+ * `replayed`: older output for a new listener. What programs ask in it was answered when it came. `above`: lines that belong
+ * above all others.
  */
-export type OutputListener = (text: string, replayed: boolean, size?: TerminalSize) => void | Promise<void>;
+export type OutputKind = 'new' | 'replayed' | 'above';
+
+/**
+ * A promise tells when the text is drawn or dropped; until then the server may have to wait. `size`: of the terminal that it
+ * was made for, when that may be another one.
+ */
+export type OutputListener = (text: string, kind: OutputKind, size?: TerminalSize) => void | Promise<void>;
 
 /** More than the assistant ever gets to see. What a server prints may take long to lay out. */
 const longestRead = 200_000;
@@ -36,33 +41,29 @@ export class SessionOutputs {
     const window = this.windows.get(id);
     if (!window || !text) return;
     window.append(text);
-    await this.tell(id, (listener) => listener(text, false));
+    await this.tell(id, (listener) => listener(text, 'new'));
   }
 
   /** Puts this in place of all output. Resolves like `append`. */
   async restore(id: string, screen: FormerScreen): Promise<void> {
     this.windows.get(id)?.begin(screen);
-    await this.tell(id, (listener) => listener(`${terminalReset}${screen.text}`, true, screen));
+    await this.tell(id, (listener) => listener(`${terminalReset}${screen.text}`, 'replayed', screen));
   }
 
-  /** The screen that the output of a session goes on from. */
-  former(id: string): FormerScreen | null {
-    return this.windows.get(id)?.former ?? null;
-  }
-
-  /** Puts older lines above this screen, unless another or too much output has followed it. */
-  putAbove(id: string, screen: FormerScreen, lines: string): void {
+  /** Older lines than those of the last screen, which was made for a terminal of this size. */
+  putAbove(id: string, lines: string, size: TerminalSize): void {
     const window = this.windows.get(id);
-    if (!lines || !window || window.former !== screen) return;
-    window.former = { ...screen, text: lines + screen.text };
-    for (const listener of this.listeners.get(id) ?? []) this.replay(window, listener, terminalReset);
+    if (!lines || !window) return;
+    if (window.former) window.above = lines;
+    void this.tell(id, (listener) => listener(lines, 'above', size));
   }
 
   /** The newest of it as plain text, from a terminal with so many columns. */
   read(id: string, columns?: number): string {
     const window = this.windows.get(id);
     if (!window) return '';
-    const output = `${withoutFreeRows(window.former?.text ?? '')}${window.read()}`;
+    const above = window.above.slice(-longestRead);
+    const output = `${above}${withoutFreeRows(window.former?.text ?? '')}${window.read()}`;
     return terminalOutputToPlainText(output.slice(-longestRead), columns);
   }
 
@@ -71,18 +72,15 @@ export class SessionOutputs {
     const listeners = this.listeners.get(id) ?? new Set();
     this.listeners.set(id, listeners.add(listener));
     const window = this.windows.get(id);
-    if (window) this.replay(window, listener);
+    const { former = null, above = '' } = window ?? {};
+    const recent = window?.read();
+    if (former) void listener(former.text, 'replayed', former);
+    if (recent) void listener(recent, 'replayed');
+    if (former && above) void listener(above, 'above', former);
     return () => {
       listeners.delete(listener);
       if (listeners.size === 0 && this.listeners.get(id) === listeners) this.listeners.delete(id);
     };
-  }
-
-  private replay(window: OutputWindow, listener: OutputListener, beginning = ''): void {
-    const { former } = window;
-    if (former) void listener(beginning + former.text, true, former);
-    const recent = window.read();
-    if (recent) void listener(recent, true);
   }
 
   private async tell(id: string, bring: (listener: OutputListener) => void | Promise<void>): Promise<void> {

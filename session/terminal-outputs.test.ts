@@ -35,23 +35,20 @@ describe.runIf(labWorksHere)('a new page', () => {
     await sessions.manager.write(id, `${lines}; (sleep 1; echo; echo mean""while) &\r`);
     await shows(id, /^300 of/m);
     await sessions.changePage();
-    const drawn: string[] = [];
-    const terminal = new headless.Terminal({ cols: 100, allowProposedApi: true });
-    sessions.terminals.subscribe(id, (text) => {
-      drawn.push(text);
-      terminal.write(text);
+    const heard: Record<string, string> = {};
+    sessions.terminals.subscribe(id, (text, kind) => {
+      heard[kind] = (heard[kind] ?? '') + text;
     });
-    await shows(id, /^1 of/m);
-    await shows(id, /^meanwhile/m);
-    expect(drawn[0]).toContain('300 of');
-    expect(drawn[0]).not.toContain('\n100 of');
-    await new Promise<void>((resolve) => terminal.write('', resolve));
-    const { active } = terminal.buffer;
-    const rows = Array.from({ length: active.length }, (_, row) =>
-      active.getLine(row)?.translateToString(true),
-    );
-    const marks = rows.flatMap((row) => /^(?:1|300) of|^meanwhile/.exec(row ?? '') ?? []);
-    expect(marks).toEqual(['1 of', '300 of', 'meanwhile']);
+    await shows(id, /^1 of[\s\S]*^300 of[\s\S]*^meanwhile/m);
+    expect(heard).toEqual({
+      replayed: expect.stringMatching(/^(?![\s\S]*\n100 of)[\s\S]*\n300 of/),
+      new: expect.stringContaining('meanwhile'),
+      above: expect.stringMatching(/\n1 of[\s\S]*\n100 of(?![\s\S]*\n300 of)/),
+    });
+    // Who comes later hears the same.
+    const later: string[] = [];
+    sessions.terminals.subscribe(id, (text, kind) => void later.push(kind, text));
+    expect(later).toEqual(['replayed', expect.any(String), 'replayed', heard.new, 'above', heard.above]);
   });
 
   test.each([

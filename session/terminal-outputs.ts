@@ -1,4 +1,5 @@
 import type { Unlisten } from '#contract/listen.ts';
+import type { TerminalSize } from '#contract/terminal-size.ts';
 import { pageBeginnings } from '#platform/shared-state.ts';
 import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import type { ManagedSSHSession } from './managed-session.ts';
@@ -15,8 +16,8 @@ export class TerminalOutputs {
   private readonly outputs = new SessionOutputs();
   /** In UTF-16 units, by session. */
   private readonly unacknowledged = new Map<string, number>();
-  /** Sessions whose screen has more lines above it, which the page doesn't have yet. */
-  private readonly shortened = new Set<string>();
+  /** Screens with more lines above them, which the page doesn't have yet, by session. */
+  private readonly shortened = new Map<string, TerminalSize>();
   private isCompleting = false;
 
   constructor(sessions: Pick<SessionStore, 'list' | 'get' | 'subscribe'>) {
@@ -34,7 +35,7 @@ export class TerminalOutputs {
       // What came before a screen is on its way no more.
       module.listen('onScreen', async (screen) => {
         const drawn = this.outputs.restore(screen.screenId, { ...screen, text: writeMoments(screen.text) });
-        if (screen.hasMore) this.shortened.add(screen.screenId);
+        if (screen.hasMore) this.shortened.set(screen.screenId, screen);
         else this.shortened.delete(screen.screenId);
         void this.complete();
         await drawn;
@@ -64,12 +65,14 @@ export class TerminalOutputs {
     if (this.isCompleting) return;
     this.isCompleting = true;
     for (let id = this.nextShortened(); id; id = this.nextShortened()) {
-      this.shortened.delete(id);
-      const screen = this.outputs.former(id);
+      const screen = this.shortened.get(id);
       const lines = await getVelmoraNativeModule()
         .readLinesAbove(id)
         .catch(() => '');
-      if (screen) this.outputs.putAbove(id, screen, writeMoments(lines));
+      // Another screen has come meanwhile, or the session is gone.
+      if (!screen || this.shortened.get(id) !== screen) continue;
+      this.shortened.delete(id);
+      this.outputs.putAbove(id, writeMoments(lines), screen);
     }
     this.isCompleting = false;
   }
@@ -99,7 +102,7 @@ export class TerminalOutputs {
     const ids = new Set(this.sessions.list().map(({ id }) => id));
     this.outputs.keep(ids);
     for (const id of this.unacknowledged.keys()) if (!ids.has(id)) this.unacknowledged.delete(id);
-    for (const id of this.shortened) if (!ids.has(id)) this.shortened.delete(id);
+    for (const id of this.shortened.keys()) if (!ids.has(id)) this.shortened.delete(id);
   }
 
   /** The server may send as much again. */

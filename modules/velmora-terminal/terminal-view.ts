@@ -13,6 +13,7 @@ import { webAddress } from '#contract/web-address.ts';
 import { copyByMouse } from './copy-by-mouse.ts';
 import { followCornerText } from './corner-text.ts';
 import { encodeTerminalKey, isTerminalKey, type KeyModifiers } from './key-encoding.ts';
+import { LinesAbove } from './lines-above.ts';
 import { loadTerminalFont, terminalFontFamily } from './load-terminal-font.ts';
 import { isWrittenLetter } from './option-letters.ts';
 import { resizeInPlace } from './resize-in-place.ts';
@@ -50,6 +51,7 @@ export class TerminalView implements TerminalViewCommands {
   private readonly element = document.createElement('div');
   private readonly terminal: Terminal;
   private readonly painting: TerminalPainting;
+  private readonly linesAbove: LinesAbove;
   private readonly beginTurn: () => void;
   private events: Partial<TerminalViewEvents>;
   private readonly end = new AbortController();
@@ -104,6 +106,7 @@ export class TerminalView implements TerminalViewCommands {
     endBuffers(this.terminal);
     keepProgramsOnScreen(this.terminal);
     saveUnderlines(this.terminal);
+    this.linesAbove = new LinesAbove(this.terminal);
     this.beginTurn = takeTurns(this.terminal);
     this.terminal.loadAddon(new WebLinksAddon(openLink, { urlRegex: webAddress }));
     setCharacterWidths(this.terminal, new Unicode11Addon());
@@ -145,11 +148,19 @@ export class TerminalView implements TerminalViewCommands {
       });
       this.draw(text, () => {
         this.replaying = false;
-        if (madeFor) resizeInPlace(this.terminal, { cols, rows });
+        if (madeFor) {
+          resizeInPlace(this.terminal, { cols, rows });
+          this.linesAbove.expect();
+        }
         this.fit();
         drawn();
       });
     });
+  }
+
+  async putAbove(text: string, madeFor: TerminalSize): Promise<void> {
+    const place = await this.linesAbove.prepare(text, madeFor);
+    if (!this.end.signal.aborted) await new Promise<void>((drawn) => this.draw('', () => drawn(place())));
   }
 
   async focus(): Promise<void> {

@@ -8,6 +8,7 @@ import {
   keepLinksSimply,
   keepProgramsOnScreen,
   limitRepetitions,
+  moveLinesAbove,
   setCharacterWidths,
   takeTurns,
   writeAtOnce,
@@ -117,4 +118,29 @@ test('links are looked for in wrapped rows without end', async () => {
   new links.WebLinksAddon().activate({ buffer: terminal.buffer, registerLinkProvider } as Terminal);
   const found = await new Promise((report) => provider?.provideLinks(3, report));
   expect(found).toEqual([]);
+});
+
+test('older lines come above the others, as many as have room, and what points to a line stays there', async () => {
+  const older = new headless.Terminal({ cols: 7, rows: 5, allowProposedApi: true });
+  const lines = (first: number, last: number) =>
+    Array.from({ length: last - first + 1 }, (_, index) => `line ${first + index}\r\n`).join('');
+  await new Promise<void>((drawn) => older.write(lines(101, 160), drawn));
+  terminal.options.scrollback = 50;
+  await write(`${lines(161, 190)}\x1b7`);
+  const marker = terminal.registerMarker(-3);
+  terminal.scrollToLine(12);
+  const { active } = terminal.buffer;
+  const text = (row = 0) => active.getLine(row)?.translateToString(true);
+  const read = () => [text(marker?.line), text(active.viewportY), active.length - active.baseY];
+  const before = read();
+
+  moveLinesAbove(older as never, terminal);
+  expect(read()).toEqual(before);
+  expect([text(), text(29), text(active.baseY + active.cursorY - 1)]).toEqual([
+    'line 132',
+    'line 161',
+    'line 190',
+  ]);
+  await write('\x1b[H\x1b8after\r\n');
+  expect([text(0), text(active.baseY + active.cursorY - 1)]).toEqual(['line 133', 'after']);
 });

@@ -28,7 +28,7 @@ interface Internals {
     _onChangeColors: { fire(colors: unknown): void };
   };
   _syncTextArea(): void;
-  buffers: { alt: { lines: { maxLength: number } } };
+  buffers: { normal: Buffer; alt: Buffer; active: Buffer };
   _bufferService: { buffer: { ydisp: number; ybase: number }; isUserScrolling: boolean };
   /** Missing before the terminal is opened. */
   _viewport?: { _latestYDisp: number | undefined; queueSync(): void };
@@ -47,6 +47,20 @@ interface Internals {
       };
     };
   };
+}
+
+interface Buffer {
+  lines: {
+    length: number;
+    maxLength: number;
+    get(row: number): unknown;
+    push(line: unknown): void;
+    onTrimEmitter: { fire(count: number): void };
+  };
+  y: number;
+  ybase: number;
+  ydisp: number;
+  savedY: number;
 }
 
 interface Attributes {
@@ -93,6 +107,25 @@ export function showRow(terminal: Terminal, row: number): void {
   if (!_viewport) return;
   _viewport._latestYDisp = undefined;
   _viewport.queueSync();
+}
+
+/** Puts the lines above the cursor of one terminal above all of another one, the newest ones where not all have room. */
+export function moveLinesAbove(source: Terminal, terminal: Terminal): void {
+  if (source.cols !== terminal.cols) source.resize(terminal.cols, source.rows);
+  const { lines: older, ybase, y } = internals(source).buffers.normal;
+  const { normal, active } = internals(terminal).buffers;
+  const { lines } = normal;
+  const count = Math.min(ybase + y, lines.maxLength - lines.length);
+  const newer = Array.from({ length: lines.length }, (_, row) => lines.get(row));
+  lines.length = 0;
+  for (let row = ybase + y - count; row < ybase + y; row++) lines.push(older.get(row));
+  for (const line of newer) lines.push(line);
+  // All that points to a line goes up when some are cut off, and so it goes down.
+  lines.onTrimEmitter.fire(-count);
+  normal.ybase += count;
+  normal.savedY += count;
+  normal.ydisp += count;
+  if (active === normal) showRow(terminal, normal.ydisp);
 }
 
 /** xterm.js finds out by itself whether it can be seen, but a frame too late for a switch. */
@@ -296,6 +329,11 @@ export function keepLinksSimply(terminal: Terminal): void {
     addLineToLink() {},
     getLinkData: (key: number) => links.get(key),
   } satisfies Internals['_oscLinkService']);
+}
+
+/** Lines of the other terminal can move to this one. */
+export function shareLinks(terminal: Terminal, other: Terminal): void {
+  Object.assign(internals(other)._oscLinkService, internals(terminal)._oscLinkService);
 }
 
 /** No language needs more on one letter, and no flag. */

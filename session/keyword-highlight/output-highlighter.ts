@@ -33,8 +33,9 @@ export class OutputHighlighter {
     this.rules = compileTerminalKeywordHighlightRules(settings);
   }
 
-  highlight(output: string): string {
-    const decorated = decorateTerminalOutput(output, this.rules, this.state);
+  /** `state`: of a text that stands apart from the other output. */
+  highlight(output: string, state = this.state): string {
+    const decorated = decorateTerminalOutput(output, this.rules, state);
     const costly = this.rules.filter((rule) => rule.regex.isExhausted);
     if (costly.length > 0) {
       this.rules = this.rules.filter((rule) => !costly.includes(rule));

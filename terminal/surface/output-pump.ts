@@ -1,6 +1,11 @@
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import type { TerminalViewCommands } from '#contract/terminal-view.ts';
-import { terminalReset } from '#session/session-outputs.ts';
+import { createTurns } from '#platform/turns.ts';
+import {
+  createTerminalKeywordHighlightOutputState,
+  type TerminalKeywordHighlightOutputState,
+} from '#session/keyword-highlight/decorate-terminal-output.ts';
+import { type OutputKind, terminalReset } from '#session/session-outputs.ts';
 
 /** In milliseconds. The page reacts to the user between two turns. */
 const turn = 8;
@@ -12,13 +17,13 @@ const pieceLength = 32_768;
 const mostLines = 2048;
 const lineEnd = /[\n\v\f\x84\x85]/g;
 
-/** Paints keywords. Sees all output, in its order. */
+/** Paints keywords. Sees all output, in its order; a text that stands apart has a state of its own. */
 interface Highlighter {
-  highlight(text: string): string;
+  highlight(text: string, state?: TerminalKeywordHighlightOutputState): string;
   reset(): void;
 }
 
-interface PumpedView extends Pick<TerminalViewCommands, 'write' | 'replay'> {
+interface PumpedView extends Pick<TerminalViewCommands, 'write' | 'replay' | 'putAbove'> {
   opened: Promise<void>;
 }
 
@@ -30,8 +35,10 @@ export class OutputPump {
   private readonly view: PumpedView;
   private readonly highlighter: Highlighter;
   /** Needs no limit: the server waits until its output is drawn. */
-  private waiting: { text: string; replayed: boolean; size: TerminalSize | undefined; settle: () => void }[] =
+  private waiting: { text: string; kind: OutputKind; size: TerminalSize | undefined; settle: () => void }[] =
     [];
+  /** Another one each time that the terminal is cleared. */
+  private beginning = {};
   private readonly unsettled = new Set<() => void>();
   private readonly nextTurn = new MessageChannel();
   private isOpen = false;
@@ -50,7 +57,8 @@ export class OutputPump {
   }
 
   /** Resolves when the text is drawn, or dropped because nobody will see it. */
-  write(text: string, replayed: boolean, size?: TerminalSize): Promise<void> {
+  write(text: string, kind: OutputKind, size?: TerminalSize): Promise<void> {
+    if (kind === 'above' && size) return this.putAbove(text, size);
     // What came before would be wiped away.
     if (text.startsWith(terminalReset)) this.clear();
     return new Promise((resolve) => {
@@ -59,13 +67,14 @@ export class OutputPump {
         resolve();
       };
       this.unsettled.add(settle);
-      this.waiting.push({ text, replayed, size, settle });
+      this.waiting.push({ text, kind, size, settle });
       if (!this.isBetweenTurns) this.takeTurn();
     });
   }
 
   clear(): void {
     this.waiting = [];
+    this.beginning = {};
     this.highlighter.reset();
     for (const settle of this.unsettled) settle();
   }
@@ -74,6 +83,21 @@ export class OutputPump {
     document.removeEventListener('visibilitychange', this.takeTurn);
     this.nextTurn.port1.close();
     this.clear();
+  }
+
+  /** Nobody waits for older lines, so all other output goes first. */
+  private async putAbove(text: string, size: TerminalSize): Promise<void> {
+    const { beginning } = this;
+    await this.write('', 'new');
+    const letOthersWork = createTurns();
+    const state = createTerminalKeywordHighlightOutputState();
+    let painted = '';
+    for (let rest = text; rest && this.beginning === beginning; await letOthersWork()) {
+      const length = endOfPiece(rest);
+      painted += this.highlighter.highlight(rest.slice(0, length), state);
+      rest = rest.slice(length);
+    }
+    if (this.beginning === beginning) await this.view.putAbove(painted, size);
   }
 
   private readonly takeTurn = (): void => {
@@ -99,7 +123,7 @@ export class OutputPump {
     const length = next.size ? next.text.length : endOfPiece(next.text);
     const piece = this.highlighter.highlight(next.text.slice(0, length));
     next.text = next.text.slice(length);
-    const drawn = next.replayed ? this.view.replay(piece, next.size) : this.view.write(piece);
+    const drawn = next.kind === 'replayed' ? this.view.replay(piece, next.size) : this.view.write(piece);
     if (next.text) return;
     this.waiting.shift();
     void drawn.then(next.settle, next.settle);

@@ -80,8 +80,8 @@ export function TerminalSessionSurface({
   }, []);
   useEffect(
     () =>
-      sshSessionManager.subscribeOutput(id, (text, replayed, size) =>
-        terminal.current?.output.write(text, replayed, size),
+      sshSessionManager.subscribeOutput(id, (text, kind, size) =>
+        terminal.current?.output.write(text, kind, size),
       ),
     [id],
   );

@@ -73,9 +73,18 @@ export class NotesOfKind<Note extends object> {
   }
 
   async readAll(): Promise<[id: string, note: Note][]> {
-    const all = (await platform().pageNotes.read(this.kind)) as [key: string, note: Note][];
+    // A long one may arrive after the question for it.
+    const before = [...unsent.values()];
+    const all = new Map(await platform().pageNotes.read(this.kind));
+    for (const { kind, id, note } of [...before, ...unsent.values()]) {
+      if (kind !== this.kind) continue;
+      all.delete(id);
+      if (note) all.set(id, note);
+    }
     // Of several windows' notes the latest.
-    const latest = new Map(all.map(([key, note]) => [key.replace(/\n.*/, ''), { key, note }]));
+    const latest = new Map(
+      [...all].map(([key, note]) => [key.replace(/\n.*/, ''), { key, note: note as Note }]),
+    );
     for (const [id, { key, note }] of latest)
       if (this.known.get(id)?.key !== ownKey(id)) this.known.set(id, { key, text: JSON.stringify(note) });
     return [...latest].map(([id, { note }]) => [id, note]);

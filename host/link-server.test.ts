@@ -59,6 +59,7 @@ function createCore() {
         readBytes: async () => file,
       },
       logic: { call: async (_module: string, _name: string, [[text]]: [[string]]) => written.push(text) },
+      pageNotes: { write: async () => {} },
       http: {
         request: (_request: unknown, signal: AbortSignal) =>
           new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason))),
@@ -545,7 +546,7 @@ const listing = {
 
 let listed = listing;
 
-test('a keystroke waits neither for a file nor for a long list', async () => {
+test('a keystroke waits for no file, draft or long list', async () => {
   const { core } = createCore();
   const host = await startHost(core);
   // 20 MB a second each way, as through a tunnel: the file alone takes more than a second.
@@ -591,6 +592,13 @@ test('a keystroke waits neither for a file nor for a long list', async () => {
   waits.sort((a, b) => a - b);
   expect(waits.length).toBeGreaterThan(10);
   expect(waits[Math.floor(waits.length / 2)]).toBeLessThan((performance.now() - began) / 10);
+
+  const ends = [
+    page.call('pageNotes', 'write', ['unsaved-edits', 's', { text }]).then(() => 'draft'),
+    page.call('VelmoraSSH', 'write', ['s', 'x']).then(() => 'keystroke'),
+  ];
+  expect(await Promise.race(ends)).toBe('keystroke');
+  await Promise.all(ends);
 });
 
 test('credit goes back to the session, and a page that was away gets only the newest of each report', async () => {

@@ -97,9 +97,10 @@ export class NotesOfKind<Note extends object> {
     if (known?.text === text) return;
     const key = ownKey(id);
     this.known.set(id, { key, text });
-    void sendNote({ kind: this.kind, id: key, note });
+    const written = sendNote({ kind: this.kind, id: key, note });
     // After it, so that there is always one of them.
-    if (known && known.key !== key) void sendNote({ kind: this.kind, id: known.key, note: null });
+    if (known && known.key !== key)
+      void written.then(() => sendNote({ kind: this.kind, id: known.key, note: null }));
   }
 
   forget(id: string): void {

@@ -6,7 +6,7 @@ import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { type Answer, type ModelService, startModelService } from '#lab/model-service.ts';
 import { expect, startApp, test } from './app.ts';
-import { button } from './controls.ts';
+import { button, nextTakesTapsAtOnce } from './controls.ts';
 import { goBack } from './go-back.ts';
 import { addHost, openHost, openShell, trustServer } from './open-shell.ts';
 import { setUpAssistant } from './set-up-assistant.ts';
@@ -386,26 +386,33 @@ test('a double tap sends a question, and does not stop it at once @phone', async
   await page.setViewportSize({ width: 740, height: 190 });
   await composer(page).fill('Who?\nWhat?\nWhen?\nWhere?');
   await expect(button(page, 'Send message')).toBeInViewport({ ratio: 1 });
+  const stopsAtOnce = nextTakesTapsAtOnce(page, 'Cancel AI request');
   await button(page, 'Send message').click();
   // The second tap finds another button there.
   await button(page, 'Cancel AI request').hover();
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });
+  // Nor does a slower one.
+  expect(await stopsAtOnce).toBe(false);
   answer.resolve({ text: 'Here it is.' });
   await expect(log(page)).toContainText('Here it is.');
 });
 
-test('a question of the assistant leaves the cursor with who writes @wide', async ({ page }) => {
+test('a question of the assistant leaves cursor and taps with who is at something else @wide', async ({
+  page,
+}) => {
   await setUpAssistant(page, service.url);
   const question = Promise.withResolvers<Answer>();
   answers = [question.promise];
   await ask(page, 'Go');
   await composer(page).click();
+  const isDeclinedAtOnce = nextTakesTapsAtOnce(page, 'Cancel');
   await page.keyboard.type('And ');
   question.resolve({ calls: [{ name: 'ask_user_question', arguments: { question: 'Which?' } }] });
   await expect(page.getByRole('textbox', { name: 'Enter your answer' })).toBeVisible();
   await page.keyboard.type('then?');
   await expect(composer(page)).toHaveValue('And then?');
+  expect(await isDeclinedAtOnce).toBe(false);
 });
 
 test('over a slow line an answer stays that was chosen before the earlier choice is back @phone', async ({

@@ -41,12 +41,3 @@ export const openHost = (page: Page) =>
     .getByRole('button', { name: /^(Open Lab session|Open SSH session|Resume session)/ })
     .first()
     .click();
-
-/** Whether the next button that closes a terminal takes a tap that was meant for what was there before. */
-export const nextClosesAtOnce = (page: Page): Promise<boolean> =>
-  page.evaluate(async () => {
-    const find = () => document.querySelector<HTMLElement>('[aria-label="Close current session"]');
-    const former = find();
-    while (!find() || find() === former) await new Promise(requestAnimationFrame);
-    return find()?.ariaDisabled === 'false';
-  });

@@ -1,16 +1,8 @@
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
-import { button } from './controls.ts';
-import {
-  addHost,
-  nextClosesAtOnce,
-  openHost,
-  openShell,
-  shownRows,
-  trustServer,
-  untilAnswersCount,
-} from './open-shell.ts';
+import { button, nextTakesTapsAtOnce } from './controls.ts';
+import { addHost, openHost, openShell, shownRows, trustServer, untilAnswersCount } from './open-shell.ts';
 
 // The way that every user goes first: from an empty library to a command on a real server, and what may stand in it.
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
@@ -157,7 +149,7 @@ test('a terminal that ends gives way to another one', async ({ page }) => {
   await page.getByRole('dialog').getByRole('button', { name: 'Open new SSH session' }).click();
   await expectShell(page, 50);
 
-  const isHasty = nextClosesAtOnce(page);
+  const isHasty = nextTakesTapsAtOnce(page, 'Close current session');
   await page.keyboard.type('exit\n');
   await expect(page.getByText('Connection closed').first()).toBeVisible();
   // One too many: it isn't meant for the next terminal.

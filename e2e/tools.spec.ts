@@ -8,8 +8,8 @@ import type { Connection } from 'ssh2';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { askFor, startScriptedServer } from '#lab/scripted-server.ts';
 import { expect, test } from './app.ts';
-import { button } from './controls.ts';
-import { addHost, nextClosesAtOnce, openShell, shownRows } from './open-shell.ts';
+import { button, nextTakesTapsAtOnce } from './controls.ts';
+import { addHost, openShell, shownRows } from './open-shell.ts';
 
 // What people do at night: look what a server does, and put it right, without typing a command.
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
@@ -45,7 +45,7 @@ test('a tmux workspace is made, left and found again from the Hosts tab', async 
   await page.locator('[data-active=true] .xterm-screen').hover();
   await page.mouse.wheel(0, -100);
   await expect(shownRows(page)).toContainText(/\[\d+\/\d+\]/);
-  const isHasty = nextClosesAtOnce(page);
+  const isHasty = nextTakesTapsAtOnce(page, 'Close current session');
   await button(page, 'Leave tmux workspace').click();
   expect(await isHasty).toBe(false);
   await button(page, 'Close current session').click();

@@ -6,6 +6,7 @@ import { AppDialog } from '#ui/controls/app-dialog.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Text } from '#ui/controls/text.tsx';
+import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { editConflictQueue } from '#ui/form/ask-which-to-keep.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { differenceLabel, differingText } from './difference-texts.ts';
@@ -56,14 +57,14 @@ function Question({ conflict: { differences } }: { conflict: EditConflict }) {
           </section>
         ))}
       </div>
-      <div className={styles.buttons}>
+      <fieldset className={styles.buttons} aria-disabled={!useIsSeen(true)}>
         <Button
           variant="secondary"
           label={t('editConflict.keepTheirs')}
           onClick={() => editConflictQueue.answer('theirs')}
         />
         <Button label={t('editConflict.keepMine')} onClick={() => editConflictQueue.answer('mine')} />
-      </div>
+      </fieldset>
     </div>
   );
 }

@@ -2,6 +2,7 @@ import { AppDialog } from '#ui/controls/app-dialog.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { FormMessage } from '#ui/controls/form-message.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './network-proxy-upgrade-notice.module.css';
 import { useProxyUpgradeNotice } from './use-proxy-upgrade-notice.ts';
@@ -10,6 +11,7 @@ import { useProxyUpgradeNotice } from './use-proxy-upgrade-notice.ts';
 export function NetworkProxyUpgradeNotice() {
   const { t } = useTranslation('networkProxies');
   const { visible, saving, message, confirm } = useProxyUpgradeNotice();
+  const isSeen = useIsSeen(visible);
   return (
     <AppDialog
       visible={visible}
@@ -33,6 +35,7 @@ export function NetworkProxyUpgradeNotice() {
         className={styles.confirm}
         label={t('upgradeNotice.confirm')}
         loading={saving}
+        aria-disabled={saving || !isSeen}
         onClick={confirm}
       />
     </AppDialog>

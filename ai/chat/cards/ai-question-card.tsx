@@ -8,6 +8,7 @@ import { Button } from '#ui/controls/button.tsx';
 import { TextArea } from '#ui/controls/form-input.tsx';
 import { ScrollPart } from '#ui/controls/scroll-part.tsx';
 import { Text } from '#ui/controls/text.tsx';
+import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './ai-question-card.module.css';
 import { readQuestion } from './read-question.ts';
@@ -102,7 +103,7 @@ export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
         )}
       </ScrollPart>
       <Text className={styles.note}>{t('chat.questionNotApproval')}</Text>
-      <div className={styles.buttons}>
+      <fieldset className={styles.buttons} aria-disabled={!useIsSeen(true)}>
         <Button
           variant="ghost"
           label={t('chat.questionCancel')}
@@ -114,7 +115,7 @@ export function AIQuestionCard({ execution }: { execution: ToolExecution }) {
           disabled={submitting || !answer}
           onClick={() => void send(answer)}
         />
-      </div>
+      </fieldset>
     </section>
   );
 }

@@ -6,6 +6,7 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { hasOnScreenKeyboard } from '#platform/page/keyboard.ts';
 import { toast } from '#ui/controls/toast.tsx';
+import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './ai-chat-composer.module.css';
 import { AIChatRuntimeControls } from './ai-chat-runtime-controls.tsx';
@@ -21,6 +22,8 @@ export function AIChatComposer() {
   const hasContext = useChatState(({ scope }) => scope.kind === 'global');
   const isAsked = useChatState((state) => openQuestion(state) !== null);
   const input = useRef<MentionInputHandle>(null);
+  /** It comes to the place of the button that has sent the question, which is easily tapped twice. */
+  const canStop = useIsSeen(busy);
   const mustWait = busy && editing !== null && editing.status !== 'queued';
 
   /** What is typed next belongs to the next question, also when a button goes. An on-screen keyboard would cover the chat. */
@@ -65,6 +68,7 @@ export function AIChatComposer() {
               type="button"
               className={styles.stop}
               aria-label={t('chat.cancelRequest')}
+              aria-disabled={!canStop}
               onClick={() => {
                 takeFocus();
                 void chat.cancel();

@@ -97,8 +97,9 @@ function isHasty(last: Tap, tap: Tap): boolean {
   const since = Math.max(last.event.timeStamp, isAnswer && !isGrave(control) ? lastArrival() : 0);
   const isLate = event.timeStamp - since > patienceWith(control);
   if (isLate || distance(last.event, event) > secondReach) return false;
-  // A switch is tapped again to take back what the first tap did.
-  if (control === last.control) return meaning !== last.meaning && !control?.matches('[role=switch]');
+  // A switch is tapped again to take back what the first tap did, and so is what folds.
+  if (control === last.control)
+    return meaning !== last.meaning && !control?.matches('[role=switch], [aria-expanded]');
   return isAnswer && hasGone(last, tap);
 }
 

@@ -2,7 +2,7 @@ import type { Page, WebSocketRoute } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
 import { button } from './controls.ts';
-import { openShell, shownRows } from './open-shell.ts';
+import { addHost, openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
 
@@ -95,6 +95,28 @@ test('no rest of a line reaches a new shell, and none presses a button of a ques
   await page.keyboard.press('Enter');
   await expect(button(page, 'Reconnect')).toBeVisible();
   await expect(shownRows(page)).toContainText('0 rests');
+});
+
+test('what is typed while a terminal opens is the first line of its shell @wide', async ({ page }) => {
+  await lab.start('sshd');
+  await addHost(page, await lab.start('delay', { env: { LAB_RTT: '300' } }));
+  const typeAtOnce = async (text: string) => {
+    await openHost(page);
+    await expect(page.locator('[data-active=true] textarea')).toBeFocused();
+    await expect(page.getByText('Connecting to Lab')).toBeVisible();
+    await page.keyboard.type(text, { delay: 90 });
+  };
+  // Unless something is asked before.
+  await typeAtOnce('echo half');
+  await trustServer(page);
+  await expect(shownRows(page)).toContainText('$');
+  await page.keyboard.type('echo $((40+1)) whole\n');
+  await expect(shownRows(page)).toContainText('41 whole');
+  await expect(shownRows(page)).not.toContainText('half');
+
+  await button(page, 'Close current session').click();
+  await typeAtOnce('echo $((40+2)) whole\n');
+  await expect(shownRows(page)).toContainText('42 whole');
 });
 
 test('the rest of a line whose start has not reached the host goes nowhere', async ({ page }) => {

@@ -130,6 +130,10 @@ export const questionOf = ({ pendingHostKey, pendingAuthentication }: ManagedSSH
 
 export const isAsking = (session: ManagedSSHSession): boolean => Boolean(questionOf(session));
 
+/** Its first shell is on the way, and nothing is asked before: what its user types already is meant for that. */
+export const isOpening = (session: ManagedSSHSession): boolean =>
+  session.status === 'connecting' && session.connectedAt === null && !isAsking(session);
+
 /** The connection broke off, against the user's will. */
 export const isLost = ({ status, closeReason }: ManagedSSHSession): boolean =>
   status === 'disconnected' && closeReason === 'transport-error';

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from 'react';
 import { useKeyboardOverlap } from '#ui/controls/keyboard-overlap.ts';
 import { Screen } from '#ui/controls/screen.tsx';
-import { tellArrival } from '#ui/controls/steady-input.ts';
+import { giveLine, tellArrival } from '#ui/controls/steady-input.ts';
 import { confirmExternalLink } from '#ui/external-pages/confirm-external-link.ts';
 import { useIsFocused, useParameters } from '#ui/navigation/screen.tsx';
 import { LostKeysNotice } from './connection/lost-keys-notice.tsx';
@@ -24,9 +24,14 @@ export function TerminalScreen() {
   const colors = terminalColors(useResolvedTerminalTheme());
   const page = useRef<HTMLDivElement>(null);
   useKeptPage(page);
-  const connection = session.managedSession?.nativeSessionId ?? '';
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another shell stands there.
-  useLayoutEffect(tellArrival, [connection]);
+  const { sessionId, hasText } = session;
+  const opened = hasText ? '' : (sessionId ?? '');
+  const connection = session.managedSession?.nativeSessionId ?? opened;
+  useLayoutEffect(() => {
+    // Another shell stands there.
+    tellArrival();
+    if (sessionId) giveLine(sessionId, connection);
+  }, [sessionId, connection]);
 
   return (
     <Screen

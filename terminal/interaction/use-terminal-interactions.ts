@@ -25,12 +25,12 @@ export function useTerminalInteractions(
       hasOnScreenKeyboard,
       isKeyboardForTerminal: () => !document.activeElement?.closest('[role=dialog], [role=alertdialog]'),
       async write(id, text) {
-        const connectionId = sshSessionManager.getSession(id)?.nativeSessionId;
+        const place = sshSessionManager.getSession(id)?.nativeSessionId ?? id;
         try {
           await sshSessionManager.write(id, text);
           return true;
         } catch (error) {
-          if (connectionId) loseRestOfLine(connectionId);
+          loseRestOfLine(place);
           // A connection that breaks says so by itself.
           return errorField(error, 'code') !== 'order_lapsed';
         }

@@ -39,6 +39,11 @@ export function userTypesAt(element: Element): void {
 export function tellArrival(): void {
   cameAt = performance.now();
 }
+
+/** The shell has come that a terminal was opened for: what was typed there before is the start of its first line. */
+export function giveLine(terminal: string, connection: string): void {
+  if (line?.place === terminal) line = { ...line, place: connection };
+}
 export const lastArrival = (): number => cameAt;
 
 /** Whether what comes up now may take the keyboard: it takes it from nobody who was at something else. */

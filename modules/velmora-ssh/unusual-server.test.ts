@@ -58,7 +58,7 @@ test('a server that refuses its files keeps its channels for other work', async 
   const server = await startScriptedServer({ hasFiles: false, channelLimit: 2 });
   const id = await open(server.port);
   for (let time = 0; time < 3; time++)
-    await expect(engine.listSFTPDirectory(id, '/')).rejects.toThrow('no sftp');
+    await expect(engine.listSFTPDirectory(id, '/')).rejects.toMatchObject({ code: 'no_sftp' });
   expect(await engine.detectOS(id)).toBe('Scripted OS');
   server.close();
 });

@@ -49,13 +49,15 @@ const timeToRest = 1000;
 export async function openSFTPChannel(connection: Connection, waits = true): Promise<SFTPChannel> {
   const { client } = connection;
   let grant: (bytes: number) => void = () => {};
-  const channel = await connection.openChannel(async () => {
-    const opened = await openWithWindow(client, window, (done) =>
-      client.subsys('sftp', (error, stream) => done(error && explainRefusal(error), stream)),
-    );
-    grant = opened.grant;
-    return opened.channel;
-  }, waits);
+  const channel = await connection
+    .openChannel(async () => {
+      const opened = await openWithWindow(client, window, (done) => client.subsys('sftp', done));
+      grant = opened.grant;
+      return opened.channel;
+    }, waits)
+    .catch((error) => {
+      throw /subsystem/.test(error.message) ? namedFailure('no_sftp') : error;
+    });
 
   const waiting = new Map<number, Waiting>();
   const version = Promise.withResolvers<Fields>();
@@ -186,6 +188,3 @@ function readExtensions(greeting: Fields): Set<string> {
   }
   return extensions;
 }
-
-/** A refused channel keeps its error, from which the connection learns how many the server allows. */
-const explainRefusal = (error: Error) => (/subsystem/.test(error.message) ? namedFailure('no_sftp') : error);

@@ -11,6 +11,7 @@ import {
   type ManagedSSHSession,
   newSession,
   noConnection,
+  questionOf,
   type WantedSession,
   wasTurnedAway,
 } from './managed-session.ts';
@@ -83,9 +84,14 @@ export class SessionDriver extends SessionDirectory {
   async resume(id: string, { followsHost = false } = {}): Promise<void> {
     const session = this.store.get(id);
     if (!session) return;
-    // What the user has saved since comes before a question that waits.
-    const isWanted = isDown(session) || (isAsking(session) && (await this.connector.hasNewLogin(session)));
-    if (isWanted) await this.connector.connect(id, { followsHost });
+    const question = questionOf(session);
+    if (question) {
+      // What the user has saved since comes before it, unless he has answered it by then.
+      const isOutdated = await this.connector.hasNewLogin(session);
+      const now = this.store.get(id);
+      if (!isOutdated || !now || questionOf(now) !== question) return;
+    } else if (!isDown(session)) return;
+    await this.connector.connect(id, { followsHost });
   }
 
   /** The user doesn't want the attempt that runs, or asks him. What its terminal has shown before stays. */

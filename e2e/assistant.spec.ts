@@ -85,6 +85,40 @@ test.describe('over a terminal', () => {
     await expect(log(page)).not.toContainText('Nothing is left.');
   });
 
+  test('leads who asks it to what the lost server wants to know @phone', async ({ page }) => {
+    const env = { LAB_AUTH: 'keyboard-interactive' };
+    const own = await lab.start('sshd.codes', { env });
+    const restart = async () => {
+      await lab.stop('sshd.codes');
+      await lab.start('sshd.codes', { port: Number(own), env });
+    };
+    const login = page.getByRole('dialog', { name: 'Interactive authentication' });
+    const logIn = async () => {
+      await login.getByLabel('Password:', { exact: true }).fill('pw-1');
+      await login.getByRole('button', { name: 'Submit authentication information and connect' }).click();
+      await expect(login).toBeHidden();
+    };
+    await setUpAssistant(page, service.url);
+    await goBack(page);
+    await addHost(page, own, '');
+    await openHost(page);
+    await trustServer(page);
+    await logIn();
+    await button(page, 'AI assistant').click();
+    await ask(page, 'Is all well?');
+    await expect(log(page)).toContainText('Nothing more.');
+    await restart();
+    await ask(page, 'And now?');
+    await logIn();
+
+    await restart();
+    await button(page, 'Close').click();
+    await expect(button(page, 'Continue')).toBeVisible();
+    await goBack(page);
+    await button(page, 'Sessions').click();
+    await expect(page.getByText('Waiting for authentication')).toBeVisible();
+  });
+
   test('goes on with what was allowed after the host was killed @phone', async ({ page, app }) => {
     await setUpAssistant(page, service.url);
     await goBack(page);

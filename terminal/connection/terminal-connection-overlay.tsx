@@ -1,7 +1,6 @@
 import { ChevronLeft, LogIn, RefreshCw, SquareTerminal, TriangleAlert, WifiOff, X } from 'lucide-react';
-import { type CSSProperties, useState } from 'react';
+import type { CSSProperties } from 'react';
 import { HostLogo } from '#hosts/logos/host-logo.tsx';
-import { RecordButton } from '#hosts/record-button.tsx';
 import { useSignInAgain } from '#hosts/use-sign-in-again.ts';
 import { questionOf } from '#session/managed-session.ts';
 import { keepFocus } from '#terminal/keep-focus.ts';
@@ -11,10 +10,9 @@ import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { useIsFocused } from '#ui/navigation/screen.tsx';
+import { FailureHelps } from './failure-helps.tsx';
 import { LinkedText } from './linked-text.tsx';
 import styles from './terminal-connection-overlay.module.css';
-import { TerminalDebugLog } from './terminal-debug-log.tsx';
 import { questionTitle, TerminalQuestionSheet } from './terminal-question-sheet.tsx';
 import type { TerminalSessionController } from './terminal-session-controller.ts';
 
@@ -25,17 +23,13 @@ interface TerminalConnectionOverlayProps {
 
 /** Whatever stands between the user and a running shell. */
 export function TerminalConnectionOverlay({ session, colors }: TerminalConnectionOverlayProps) {
-  const { sessionId, connectionState, managedSession, hasText, disconnect } = session;
-  const isFocused = useIsFocused();
-  /** What a server asks waits beside the text of its terminal, until the user wants to connect this one. */
-  const [wantedId, setWantedId] = useState<string | null>(null);
-  if (connectionState === 'connected' && wantedId === sessionId) setWantedId(null);
+  const { connectionState, managedSession, hasText, isWanted, disconnect } = session;
   const isAsked = Boolean(managedSession && questionOf(managedSession));
   return (
     <>
       {connectionState !== 'connected' &&
         (hasText || connectionState === 'disconnected' ? (
-          <ConnectionBar session={session} colors={colors} onConnect={() => setWantedId(sessionId)} />
+          <ConnectionBar session={session} colors={colors} />
         ) : connectionState === 'connecting' || isAsked ? (
           <ConnectingView session={session} />
         ) : (
@@ -43,12 +37,9 @@ export function TerminalConnectionOverlay({ session, colors }: TerminalConnectio
         ))}
       {/* The files of the same session put its questions themselves. */}
       <TerminalQuestionSheet
-        session={isFocused && (!hasText || wantedId === sessionId) ? managedSession : null}
+        session={!hasText || isWanted ? managedSession : null}
         colors={colors}
-        onCancel={() => {
-          setWantedId(null);
-          disconnect();
-        }}
+        onCancel={disconnect}
       />
     </>
   );
@@ -103,11 +94,7 @@ function useProgress({ host, title, managedSession }: TerminalSessionController)
 const LeaveButton = (props: ButtonProps) => <Button aria-disabled={!useIsSeen(true)} {...props} />;
 
 /** Above what the terminal has shown so far, which can be read and scrolled meanwhile. */
-function ConnectionBar({
-  session,
-  colors,
-  onConnect,
-}: TerminalConnectionOverlayProps & { onConnect: () => void }) {
+function ConnectionBar({ session, colors }: TerminalConnectionOverlayProps) {
   const { t } = useTranslation('terminal');
   const { t: common } = useTranslation('common');
   const { connectionState, connectionError, managedSession } = session;
@@ -126,12 +113,14 @@ function ConnectionBar({
         <LinkedText text={message} />
       </Text>
       <div className={styles.barActions}>
-        {connectionState === 'failed' && !question && <FailureHelps session={session} colors={colors} />}
+        {connectionState === 'failed' && !question && (
+          <FailureHelps session={managedSession} colors={colors} />
+        )}
         {question ? (
-          <Button size="sm" label={common('actions.continue')} onClick={onConnect} />
+          <Button size="sm" label={common('actions.continue')} onClick={() => session.retry()} />
         ) : (
           connectionState !== 'missing-host' && (
-            <ReconnectButton session={session} size="sm" loading={isConnecting} onPress={onConnect} />
+            <ReconnectButton session={session} size="sm" loading={isConnecting} />
           )
         )}
       </div>
@@ -145,9 +134,8 @@ const useSignIn = ({ managedSession, retry }: TerminalSessionController) =>
 
 function ReconnectButton({
   session,
-  onPress,
   ...rest
-}: Pick<ButtonProps, 'size' | 'loading'> & { session: TerminalSessionController; onPress?: () => void }) {
+}: Pick<ButtonProps, 'size' | 'loading'> & { session: TerminalSessionController }) {
   const { t } = useTranslation('terminal');
   const { t: hostText } = useTranslation('hosts');
   const signIn = useSignIn(session);
@@ -156,10 +144,7 @@ function ReconnectButton({
       {...rest}
       icon={signIn ? LogIn : RefreshCw}
       label={signIn ? hostText('status.signIn') : t('connection.reconnect')}
-      onClick={() => {
-        onPress?.();
-        (signIn ?? session.retry)();
-      }}
+      onClick={() => (signIn ?? session.retry)()}
     />
   );
 }
@@ -192,7 +177,7 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
           </Text>
         )}
         <div className={styles.helps}>
-          <FailureHelps session={session} colors={colors} />
+          <FailureHelps session={managedSession} colors={colors} />
         </div>
         <div className={styles.actions}>
           <LeaveButton
@@ -205,20 +190,5 @@ function FailureCard({ session, colors }: TerminalConnectionOverlayProps) {
         </div>
       </div>
     </div>
-  );
-}
-
-/** They lead to the records in which it can be put right: the host's own address, key or way may be wrong, whoever says so. */
-function FailureHelps({ session, colors }: TerminalConnectionOverlayProps) {
-  const { connectionState, managedSession, title } = session;
-  const failedAt = managedSession?.failedAt;
-  // A bastion's hosts are not the user's to edit.
-  const isSaved = managedSession && !managedSession.zorvaneTarget && connectionState !== 'missing-host';
-  return (
-    <>
-      <TerminalDebugLog lines={managedSession?.debugLog ?? null} colors={colors} />
-      {failedAt && <RecordButton place={failedAt} />}
-      {isSaved && <RecordButton place={{ kind: 'host', id: managedSession.hostId, name: title }} />}
-    </>
   );
 }

@@ -15,13 +15,16 @@ export interface TerminalSessionController {
   connectionState: TerminalConnectionState;
   /** There has been a connection, and what it has shown stays to be read. */
   hasText: boolean;
+  /** The user wants to connect this one. What its server asks is put to him: else it waits beside the text. */
+  isWanted: boolean;
   /** Why there is no connection, in the user's words. */
   connectionError: string | null;
   canWrite: boolean;
   /** False for Telnet. */
   supportsSSHTools: boolean;
   canOpenSFTP: boolean;
-  retry: () => void;
+  /** `followsHost`: also to the server to which its host leads by now. */
+  retry: (options?: { followsHost: boolean }) => void;
   /** Ends the session. Another terminal takes its place, where there is one; else the screen is left. */
   close: () => void;
   /**

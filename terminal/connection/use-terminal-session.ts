@@ -57,6 +57,8 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
   const isMissing = connectionState === 'missing-host';
   const host = session?.host ?? null;
   const hasText = Boolean(session?.connectedAt);
+  const [wantedId, setWantedId] = useState<string | null>(null);
+  if (connectionState === 'connected' && wantedId === id) setWantedId(null);
   const canWrite = connectionState === 'connected' && session?.nativeSessionId != null;
   const supportsSSHTools = session?.protocol === 'ssh';
   const canOpenSFTP = canWrite && supportsSSHTools && !host?.restrictedShell;
@@ -71,15 +73,18 @@ export function useTerminalSession(parameters: ParametersOf<'/terminal'>): Termi
       : t(isMissing ? 'session.noHostSelected' : 'session.hostLoading'),
     connectionState,
     hasText,
+    isWanted: wantedId === id,
     connectionError: session?.error ?? found.error ?? (isMissing ? t('session.missingTarget') : null),
     canWrite,
     supportsSSHTools,
     canOpenSFTP,
-    retry() {
-      if (id) sshSessionManager.resume(id, { followsHost: true }).catch(() => {});
+    retry(options = { followsHost: true }) {
+      setWantedId(id);
+      if (id) sshSessionManager.resume(id, options).catch(() => {});
     },
     close,
     disconnect() {
+      setWantedId(null);
       // Until the host hears it, the terminal says what it waits for.
       if (id && hasText) return void sshSessionManager.decline(id).catch(() => {});
       leave();

@@ -6,11 +6,12 @@ import type { StatusTone } from '#ui/controls/status-pill.tsx';
 export function sessionStatus(session: ManagedSSHSession): { label: TextPath<'sessions'>; tone: StatusTone } {
   const { status, pendingHostKey, pendingAuthentication } = session;
   if (status === 'connected') return { label: 'status.connected', tone: 'success' };
+  if (pendingHostKey) return { label: 'status.confirmHostKey', tone: 'warning' };
+  // The connection that asks for a code waits for it.
+  if (pendingAuthentication) return { label: 'status.waitingForAuthentication', tone: 'warning' };
   if (status === 'connecting') return { label: 'status.connecting', tone: 'info' };
   if (wasTurnedAway(session)) return { label: 'status.endedByServer', tone: 'warning' };
   if (status === 'disconnected') return { label: 'status.closed', tone: 'warning' };
-  if (pendingHostKey) return { label: 'status.confirmHostKey', tone: 'warning' };
-  if (pendingAuthentication) return { label: 'status.waitingForAuthentication', tone: 'warning' };
   return { label: 'status.failed', tone: 'danger' };
 }
 

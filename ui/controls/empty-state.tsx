@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { announce } from './announce.ts';
 import { classNames } from './class-names.ts';
 import styles from './empty-state.module.css';
@@ -11,9 +11,18 @@ interface EmptyStateProps {
   actionLabel?: string | undefined;
   onAction?: (() => void) | undefined;
   compact?: boolean;
+  /** Other ways out. */
+  children?: ReactNode;
 }
 
-export function EmptyState({ title, description, actionLabel, onAction, compact = false }: EmptyStateProps) {
+export function EmptyState({
+  title,
+  description,
+  actionLabel,
+  onAction,
+  compact = false,
+  children,
+}: EmptyStateProps) {
   useEffect(() => {
     // Who searches is still at the field.
     if (document.activeElement?.closest('search')) announce(title);
@@ -31,6 +40,7 @@ export function EmptyState({ title, description, actionLabel, onAction, compact 
           {actionLabel}
         </button>
       )}
+      {children}
     </div>
   );
 }

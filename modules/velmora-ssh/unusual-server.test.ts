@@ -90,7 +90,7 @@ test('nobody waits for the channel of a terminal', async () => {
   const server = await startScriptedServer({ channelLimit: 1 });
   const id = await open(server.port);
   const asked = performance.now();
-  await expect(engine.detectOS(id)).rejects.toThrow('no further channel');
+  await expect(engine.detectOS(id)).rejects.toMatchObject({ code: 'no_further_channel' });
   expect(performance.now() - asked).toBeLessThan(5000);
   server.close();
 });

@@ -1,5 +1,5 @@
 import type { Client, ClientChannel } from 'ssh2';
-import { createFailure, type FailurePlace, failureWords } from '#contract/failure.ts';
+import { type FailurePlace, failureWords, namedFailure } from '#contract/failure.ts';
 import type { SSHServer } from '#contract/ssh/connection.ts';
 import type { Attempt } from './attempt.ts';
 import { type ChannelSlots, createChannelSlots, isRefusedChannel } from './channel-slots.ts';
@@ -69,9 +69,6 @@ export function closeAll(hops: Hop[]): void {
   setTimeout(() => hops[0]?.client.destroy(), 1000).unref();
 }
 
-const refusedChannel = ({ message }: Error) =>
-  createFailure('The server refuses a further channel on this connection.', { theirWords: message });
-
 const silent: Loss = { message: 'The server no longer answers (ETIMEDOUT).' };
 
 function createConnection(hops: Hop[], servers: SSHServer[]): Connection {
@@ -122,7 +119,7 @@ function createConnection(hops: Hop[], servers: SSHServer[]): Connection {
       return await attempt(3);
     } catch (error) {
       if (loss) throw new Error(failureWords.connectionClosed);
-      throw isRefusedChannel(error) ? refusedChannel(error) : error;
+      throw isRefusedChannel(error) ? namedFailure('no_further_channel', { theirWords: error.message }) : error;
     }
   }
 

@@ -69,9 +69,9 @@ test('a host that is saved while a session looks for it gives no password of ano
 });
 
 test.each([
-  ['loop', 'Circular SSH jump host reference: loop'],
-  ['lost', 'SSH jump host was not found: nowhere'],
-  ['old', 'SSH jump host must use SSH: switch'],
+  ['loop', 'errors:ssh.jumpHostCycle'],
+  ['lost', 'errors:ssh.jumpHostMissing'],
+  ['old', 'errors:ssh.jumpHostProtocol'],
   ['twice-39', 'too many jump hosts'],
 ])('the route of "%s" is refused', async (id, message) => {
   await expect(configOf(id)).rejects.toThrow(message);

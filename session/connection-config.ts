@@ -113,10 +113,10 @@ async function resolveJumpHostChain(target: Host, before: readonly string[]): Pr
   const ids = (target.jumpHostIds ?? []).map((id) => id.trim()).filter(Boolean);
   const chain: Host[] = [];
   for (const id of ids) {
-    if (route.includes(id)) throw new Error(`Circular SSH jump host reference: ${id}`);
+    if (route.includes(id)) throw new AppError('errors:ssh.jumpHostCycle');
     const host = await getHost(id);
-    if (!host) throw new Error(`SSH jump host was not found: ${id}`);
-    if (host.protocol !== 'ssh') throw new Error(`SSH jump host must use SSH: ${host.name || id}`);
+    if (!host) throw new AppError('errors:ssh.jumpHostMissing');
+    if (host.protocol !== 'ssh') throw new AppError('errors:ssh.jumpHostProtocol');
     if (usesJumpHosts(host)) chain.push(...(await resolveJumpHostChain(host, route)));
     chain.push(host);
     // Each host may double the way to the one before: thirty from a confused device would make it endless.

@@ -1,4 +1,5 @@
 import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
+import { AppError } from '#core/errors/app-error.ts';
 import type { Host } from '#core/hosts/host.ts';
 import { getHost } from '#core/hosts/host-store.host.ts';
 import { readUnchanged } from '#core/local-data/local-data-queue.ts';
@@ -27,7 +28,7 @@ export async function findSessionServer(
   // No save comes between: the password of a host's new address would go to the former one.
   return readUnchanged(async () => {
     const host = await getHost(session.hostId);
-    if (!host) throw new Error('Host was not found.');
+    if (!host) throw new AppError('errors:ssh.hostMissing');
     requireAllowed(host, session);
     return { host, config: await buildHostTerminalConnectionConfig(host) };
   });
@@ -35,6 +36,6 @@ export async function findSessionServer(
 
 function requireAllowed({ restrictedShell }: Host, { purpose, target }: ManagedSSHSession): void {
   if (!restrictedShellAllowsConnection(restrictedShell, purpose, target.kind)) {
-    throw new Error('Restricted shell sessions only support terminal connections.');
+    throw new AppError('errors:ssh.restrictedShell');
   }
 }

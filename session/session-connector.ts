@@ -8,7 +8,7 @@ import type {
 } from '#contract/ssh/session.ts';
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { classifyError, placeOfFailure } from '#core/errors/classify-error.ts';
+import { placeOfFailure } from '#core/errors/classify-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { recogniseServer } from '#core/hosts/known-host-store.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -303,9 +303,9 @@ export class SessionConnector {
 
   /** Why another attempt would be in vain, or ask the same again. */
   private reasonToLeave(id: string, error: unknown): SessionCloseReason | null {
-    if (classifyError(error) === 'errors:ssh.hostMissing') return 'host-deleted';
-    const isRefused = error instanceof AppError && refusals.has(error.translationKey);
-    return isRefused && this.store.get(id)?.connectedAt ? 'declined' : null;
+    if (!(error instanceof AppError)) return null;
+    if (error.translationKey === 'errors:ssh.hostMissing') return 'host-deleted';
+    return refusals.has(error.translationKey) && this.store.get(id)?.connectedAt ? 'declined' : null;
   }
 
   /** False when no answer of the user's would help. */

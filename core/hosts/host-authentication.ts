@@ -33,9 +33,9 @@ export async function resolveHostAuthentication(host: Host): Promise<HostAuthent
   }
 
   // The error table knows these two messages.
-  if (!host.credentialId) throw new Error('Host credential is missing.');
+  if (!host.credentialId) throw new AppError('errors:ssh.credentialMissing');
   const credential = await getCredentialInternal(database, host.credentialId);
-  if (!credential) throw new Error('Host credential was not found.');
+  if (!credential) throw new AppError('errors:ssh.credentialMissing');
   const { authType } = credential;
   if (authType === 'localKey') throw new AppError('errors:ssh.localKeyUnavailable');
   if (authType === 'sshAgent') throw new AppError('errors:ssh.sshAgentUnavailable');

@@ -244,7 +244,7 @@ test('how a host is logged in to', async () => {
   await expect(deleteCredential('login')).rejects.toThrow('errors:ssh.credentialInUse');
   await saveHost(input({ id: shared.id }));
   await deleteCredential('login');
-  await expect(resolveHostAuthentication(shared)).rejects.toThrow('Host credential was not found.');
+  await expect(resolveHostAuthentication(shared)).rejects.toThrow('errors:ssh.credentialMissing');
   await database.run('DELETE FROM network_proxies');
   await expect(resolveHostAuthentication(manual)).rejects.toThrow('networkProxies:missing');
 });

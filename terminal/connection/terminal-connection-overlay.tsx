@@ -101,6 +101,7 @@ function ConnectionBar({ session, colors }: TerminalConnectionOverlayProps) {
   const progress = useProgress(session);
   const question = managedSession && questionOf(managedSession);
   const isConnecting = connectionState === 'connecting' && !question;
+  const signIn = useSignIn(session);
   const message = question
     ? t(questionTitle(question))
     : isConnecting
@@ -108,7 +109,11 @@ function ConnectionBar({ session, colors }: TerminalConnectionOverlayProps) {
       : (connectionError ?? t('connection.disconnected'));
   return (
     <div className={styles.bar} role="status" onMouseDown={keepFocus}>
-      {isConnecting || managedSession?.willReconnect ? <Spinner size={18} /> : <WifiOff size={18} />}
+      {isConnecting || (managedSession?.willReconnect && !signIn) ? (
+        <Spinner size={18} />
+      ) : (
+        <WifiOff size={18} />
+      )}
       <Text className={styles.barText}>
         <LinkedText text={message} />
       </Text>

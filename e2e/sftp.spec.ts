@@ -176,6 +176,9 @@ test('who declines what a lost server asks keeps the text that he edits @phone',
   await typeAtEndOfLine(page, 0, '2');
   await lab.stop('sshd.b');
   await lab.start('sshd.c', { port: Number(own) });
+  await expect(button(page, 'Cancel connection')).toBeVisible();
+  // The next page shows text and question anew, and the text must not come to lie over that.
+  await page.reload();
   await button(page, 'Cancel connection').click();
   await expect(button(page, 'Cancel connection')).toBeHidden();
   await expect(editorLines(page).first()).toHaveText('echo 12');

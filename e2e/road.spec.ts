@@ -102,6 +102,8 @@ test('a lost server is told and reached again, and another key in its place asks
   await expect(warning.getByText('SHA256:').last()).toBeInViewport({ ratio: 1 });
   await replace.click();
   await expectShell(page, 30);
+  await lab.stop('sshd.other');
+  await lab.start('sshd.mortal', { port: Number(mortalPort) });
 });
 
 test('behind a lost jump host of a long name, the way on is in sight @phone', async ({ page }) => {

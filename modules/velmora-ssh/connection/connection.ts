@@ -119,7 +119,9 @@ function createConnection(hops: Hop[], servers: SSHServer[]): Connection {
       return await attempt(3);
     } catch (error) {
       if (loss) throw new Error(failureWords.connectionClosed);
-      throw isRefusedChannel(error) ? namedFailure('no_further_channel', { theirWords: error.message }) : error;
+      throw isRefusedChannel(error)
+        ? namedFailure('no_further_channel', { theirWords: error.message })
+        : error;
     }
   }
 

@@ -32,7 +32,6 @@ export async function resolveHostAuthentication(host: Host): Promise<HostAuthent
     };
   }
 
-  // The error table knows these two messages.
   if (!host.credentialId) throw new AppError('errors:ssh.credentialMissing');
   const credential = await getCredentialInternal(database, host.credentialId);
   if (!credential) throw new AppError('errors:ssh.credentialMissing');

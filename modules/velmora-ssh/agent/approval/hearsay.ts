@@ -66,7 +66,7 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
       if (!sources.has(id)) introduce(findHost(id));
       const source = sources.get(id) ?? { name, words: new Set() };
       sources.set(id, source);
-      for (const word of wordsIn(found.text)) source.words.add(word);
+      for (const word of allIn(found.text)) source.words.add(word);
     }
   }
 
@@ -97,9 +97,11 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
       if (!readers.has(id)) introduce(host);
       const reader = readers.get(id) ?? new Set();
       readers.set(id, reader);
-      const told = wordsIn(text);
+      const itsOwn = sources.get(id)?.words;
+      const isName = (part: string) => /\d/.test(part) && (itsOwn?.has(part) || reader.has(part));
+      const told = text.split(names).flatMap((part, at) => (at % 2 && isName(part) ? part : wordsIn(part)));
       const keep = () => {
-        for (const each of [text, ...told]) reader.add(each);
+        for (const each of [text, ...allIn(text)]) reader.add(each);
       };
       const allow = () => {
         sums = nothing();
@@ -109,20 +111,20 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
       const others = [...sources].filter(([source]) => source !== id && isGuarded(source, policy));
       const servers = others.filter(([source]) => source !== library);
       const own = new Set(wordsIn(words.texts.join('\n')));
-      const known = [usual, host && atWork, reader, countedWords, sources.get(id)?.words, own];
-      const isKnown = (word: string) => isMark(word) || known.some((each) => each?.has(word));
-      const strange = new Set(told.filter((word) => !isKnown(word)));
+      const heard = [usual, host && atWork, reader, countedWords, own];
+      const unheard = new Set(told.filter((word) => !isMark(word) && !heard.some((each) => each?.has(word))));
+      const strange = new Set([...unheard].filter((word) => !itsOwn?.has(word)));
       const saying = others.filter(([, source]) => [...strange].some((word) => source.words.has(word)));
-      const unsaid = new Set(strange);
       const all = nothing();
       for (const word of told) {
-        const isNew = unsaid.delete(word);
+        const isFirst = unheard.delete(word);
+        const isNew = isFirst && strange.has(word);
         const from = isNew ? saying.flatMap(([source, said]) => (said.words.has(word) ? source : [])) : [];
         // The library is names and addresses: only these count, with all their letters.
         if (!from.length && !servers.length) continue;
-        const isName = from.includes(library);
-        const [way, weight] = weighWord(word, isNew, from.length > 0);
-        all[isName ? 'pieces' : way] += isName ? word.length : weight;
+        const isOfLibrary = from.includes(library);
+        const [way, weight] = isNew ? weighNew(word, from.length > 0) : weighKnown(word, isFirst);
+        all[isOfLibrary ? 'pieces' : way] += isOfLibrary ? word.length : weight;
       }
       const before = countedTexts.get(text) ?? nothing();
       const more = nothing();
@@ -143,8 +145,8 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
         return { reason: null, allow };
       }
       const named = saying.filter(([source]) => source !== library);
-      const names = (named.length ? named : servers).map(([, { name }]) => name);
-      return { reason: `tells ${names.slice(0, mostNames).join(', ') || 'the library'}`, allow };
+      const whose = (named.length ? named : servers).map(([, { name }]) => name);
+      return { reason: `tells ${whose.slice(0, mostNames).join(', ') || 'the library'}`, allow };
     },
   };
 }
@@ -169,8 +171,10 @@ function saidIn(message: MessageRecord): Said | null {
   return { record: run.result, hostId, hostName, text: run.result.output };
 }
 
-const option = String.raw`(?<![\p{L}\p{N}-])-[\p{L}\p{N}]{1,3}(?![\p{L}\p{N}])`;
-const parts = new RegExp(String.raw`${option}|[\p{L}\p{N}]+|((?!${option})[^\p{L}\p{N}])+`, 'gu');
+/** Also in a circle or a square, in Braille, and those that flags are made of: "ⓐ", "🄰", "⠁", "🇦". */
+const letter = String.raw`[\p{L}\p{N}\p{RI}\p{sc=Braille}[\p{So}&&\p{Alphabetic}]]`;
+const option = `(?<!${letter}|-)-${letter}{1,3}(?!${letter})`;
+const parts = new RegExp(`${option}|${letter}+|((?!${option})[^${letter}])+`, 'gv');
 
 /** Short options, words, and the marks between them: each character belongs to one. "MAIN" is "main". */
 const wordsIn = (text: string): string[] =>
@@ -178,24 +182,40 @@ const wordsIn = (text: string): string[] =>
     word.replace(/^\p{Lu}{3,}$/u, (capitals) => capitals.toLowerCase()),
   );
 
+/** "10.0.0.7", "web-6d5f9c-x2k4p": who has said one as a whole hears it as one word. */
+const names = new RegExp(`(?<!${letter})(${letter}+(?:[.:_\\-]${letter}+)+)`, 'gv');
+const allIn = (text: string): string[] => [...wordsIn(text), ...(text.match(names) ?? [])];
+
 const usual = new Set(
   wordsIn([usualCommands, ...Object.keys(knownPrograms), JSON.stringify(databaseQuestions)].join(' ')),
 );
 
-const isMark = (word: string): boolean => !/[\p{L}\p{N}]/u.test(word);
+const aLetter = new RegExp(letter, 'v');
+const isMark = (word: string): boolean => !aLetter.test(word);
 
 /** What somebody would write: "worker2", "HostConfig". */
 const readable = /^\p{Ll}?\p{Lu}?\p{Ll}{2,23}(?:\p{Lu}\p{Ll}{1,15}){0,3}\d{0,4}$/u;
 
-function weighWord(word: string, isNew: boolean, isSaid: boolean): [Way, number] {
-  if (isMark(word)) return ['words', usual.has(word) ? 0 : word.length / 32];
-  const way = word.length === 1 || word.startsWith('-') ? 'letters' : 'pieces';
-  const isWord = readable.test(word);
-  // By choosing among known words one can tell anything, too, and a server could say all single letters itself.
-  if (!isNew && word.length > 1) return usual.has(word) || isWord ? ['words', 1 / 32] : [way, 1 / 8];
-  if (!isWord) return [way, weighLetters(word)];
+function weighNew(word: string, isSaid: boolean): [Way, number] {
+  if (!readable.test(word)) {
+    const isLetter = word.length === 1 || word.startsWith('-');
+    return [isLetter ? 'letters' : 'pieces', weighLetters(word)];
+  }
   // A choice among the words of a server tells as much as some letters. Others say little, but short ones may be pieces.
-  return isSaid ? ['words', 3 / 2] : [word.length > 3 ? 'words' : way, 10 / word.length ** 2];
+  if (isSaid) return ['words', 3 / 2];
+  return word.length > 4 ? ['words', 10 / word.length ** 2] : ['pieces', 5 / 2];
+}
+
+/**
+ * By choosing among known words one can tell anything, too: a server could say all short ones itself, such as bytes, and some
+ * hundreds of longer ones. Ordinary work names the same few again and again.
+ */
+function weighKnown(word: string, isFirst: boolean): [Way, number] {
+  if (isMark(word)) return ['words', usual.has(word) ? 0 : word.length / 32];
+  if (word.length === 1) return ['letters', weighLetters(word)];
+  if (usual.has(word) || (word.length > 3 && readable.test(word))) return ['words', 1 / 32];
+  if (!isFirst) return ['letters', 1 / 3];
+  return ['letters', word.length > 3 ? 3 / 2 : weighLetters(word)];
 }
 
 /**

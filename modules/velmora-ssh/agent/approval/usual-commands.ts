@@ -48,5 +48,6 @@ smartctl -a -A -H -i /dev/sda /dev/sdb /dev/sdc /dev/sdd /dev/nvme0n1; Reallocat
 kubectl get pods -A -n default -o wide --sort-by=.metadata.creationTimestamp --field-selector; kubectl describe node pod; kubectl logs --tail 50 --previous; kubectl top; kubectl get events deployments services ingress namespaces; crictl ps images; kube-system Running NotReady Pending CrashLoopBackOff Evicted
 postconf -n; postqueue -p; mailq; status=(deferred|bounced|sent|rejected); rspamd amavis spamassassin opendkim; doveadm; latest.log plugins version.txt; zcat; zgrep; --last --first --count --all --verbose
 echo "=== 系统信息 ==="; echo "--- 内存 ---"; 磁盘 负载 磁盘使用 内存使用 磁盘空间 系统负载 运行时间 进程 端口 监听端口 服务状态 失败的服务 登录记录 登录失败记录 错误日志 最近的错误日志 最大的目录 运行中的容器 容器 网络 防火墙 定时任务 可用更新 系统更新 数据库 证书 内核版本
+sh rb gz xz md ts css txt csv sql; up down in out of to on at is it not can no keep view call read repo dir cwd; nat net ipv4 ipv6 pid Pid dry-run
 nvidia-smi -q; lspci -vv -k; numactl --hardware; cpupower frequency-info; scaling_governor; chronyc tracking sources; hwclock; composer --version; mysql variables like; smbd winbind sssd realm list; logread; opkg list-installed; ubus; iw dev; tcpdump -ni -c
 `;

@@ -1,7 +1,7 @@
 import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { Terminal } from '@xterm/xterm';
 import type { TerminalSize } from '#contract/terminal-size.ts';
-import { moveLinesAbove, setCharacterWidths, shareLinks } from './xterm-internals.ts';
+import { leaveOutHidden, moveLinesAbove, setCharacterWidths, shareLinks } from './xterm-internals.ts';
 
 /** In UTF-16 units. Between two pieces, xterm.js leaves the page its turns. */
 const pieceLength = 32_768;
@@ -36,6 +36,7 @@ export class LinesAbove {
     const source = new Terminal({ cols, rows, scrollback, allowProposedApi: true, logLevel: 'off' });
     setCharacterWidths(source, new Unicode11Addon());
     shareLinks(terminal, source);
+    leaveOutHidden(source);
     for (let at = 0; at < text.length; at += pieceLength) source.write(text.slice(at, at + pieceLength));
     await new Promise<void>((drawn) => source.write('', drawn));
     return () => {

@@ -32,6 +32,7 @@ import {
   gatherColorChanges,
   keepLinksSimply,
   keepProgramsOnScreen,
+  leaveOutHidden,
   limitRepetitions,
   offerSelection,
   onUserInput,
@@ -106,6 +107,7 @@ export class TerminalView implements TerminalViewCommands {
     endBuffers(this.terminal);
     keepProgramsOnScreen(this.terminal);
     saveUnderlines(this.terminal);
+    leaveOutHidden(this.terminal);
     this.linesAbove = new LinesAbove(this.terminal);
     this.beginTurn = takeTurns(this.terminal);
     this.terminal.loadAddon(new WebLinksAddon(openLink, { urlRegex: webAddress }));

@@ -7,6 +7,7 @@ import {
   endBuffers,
   keepLinksSimply,
   keepProgramsOnScreen,
+  leaveOutHidden,
   limitRepetitions,
   moveLinesAbove,
   setCharacterWidths,
@@ -73,6 +74,14 @@ test('a flood of costly sequences leaves the page its turns and arrives whole', 
   await write(`\x1b]4${';1;?'.repeat(200_000)}\x07\x1b[2J\x1b[Hafter`);
   expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(10_000);
   expect(rows()[0]).toBe('after');
+});
+
+test('nobody copies what a program has hidden, also after a reset', async () => {
+  leaveOutHidden(terminal);
+  for (const reset of ['', '\x1bc']) {
+    await write(`${reset}\x1b[Hapt update\x1b[8m;evil\x1b[28m now`);
+    expect(rows()[0]).toBe('apt update      now');
+  }
 });
 
 test('characters take the columns that servers count', async () => {

@@ -15,6 +15,7 @@ interface Internals {
     _activeBuffer: { savedCurAttrData: Attributes };
     saveCursor(): boolean;
     restoreCursor(): boolean;
+    print(codes: Uint32Array, start: number, end: number): void;
   };
   _writeBuffer: { handleUserInput(): void };
   _oscLinkService: {
@@ -64,6 +65,7 @@ interface Buffer {
 }
 
 interface Attributes {
+  isInvisible(): number;
   extended: { underlineStyle: number; clone(): Attributes['extended'] };
 }
 
@@ -251,6 +253,17 @@ export function saveUnderlines(terminal: Terminal): void {
   input.restoreCursor = () => {
     copy(input._activeBuffer.savedCurAttrData, input._curAttrData);
     return restore();
+  };
+}
+
+/** Text that a program hides would be copied with what stands around it, and run where its user pastes that. */
+export function leaveOutHidden(terminal: Terminal): void {
+  const input = internals(terminal)._inputHandler;
+  const print = input.print.bind(input);
+  input.print = (codes, start, end) => {
+    if (!input._curAttrData.isInvisible()) return print(codes, start, end);
+    const blanks = codes.slice(start, end).fill(32);
+    print(blanks, 0, blanks.length);
   };
 }
 

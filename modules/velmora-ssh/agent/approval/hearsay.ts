@@ -26,16 +26,13 @@ interface Asker {
 }
 
 /**
- * What may be told unasked in one chat, in letters that neither the reader nor the user has said. The shortest private
- * key has 43, and some pieces of it look like words. All readers count together, as many may belong to one.
+ * What may be told unasked in one chat, in letters that neither the reader nor the user has said. The shortest private key
+ * has 43, and some pieces of it look like words. A key is told letter by letter, in pieces, or in words that stand for it. As
+ * ordinary work does a little of each, they count apart; all readers count together, as many may belong to one.
  */
-const mostLetters = 32;
-/**
- * A key is told letter by letter, in pieces, or in words that stand for it. As ordinary work does a little of each, they
- * count apart.
- */
-const ways = ['letters', 'pieces', 'words'] as const;
-type Way = (typeof ways)[number];
+const most = { letters: 38, pieces: 32, words: 32 };
+type Way = keyof typeof most;
+const ways = Object.keys(most) as Way[];
 const nothing = (): Record<Way, number> => ({ letters: 0, pieces: 0, words: 0 });
 const mostNames = 5;
 
@@ -133,8 +130,8 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
         more[way] = reader.has(text) ? Math.min(all[way], 1) : news;
       }
       // One command alone tells no key in a mixture of ways, either.
-      const most = Math.max(more.letters + more.pieces, ...ways.map((way) => sums[way] + more[way]));
-      if (most <= mostLetters) {
+      const isMixture = more.letters + more.pieces > most.pieces;
+      if (!isMixture && ways.every((way) => sums[way] + more[way] <= most[way])) {
         for (const way of ways) {
           sums[way] += more[way];
           before[way] = Math.max(all[way], before[way]);
@@ -203,26 +200,25 @@ function weighNew(word: string, isSaid: boolean): [Way, number] {
   }
   // A choice among the words of a server tells as much as some letters. Others say little, but short ones may be pieces.
   if (isSaid) return ['words', 3 / 2];
-  return word.length > 4 ? ['words', 10 / word.length ** 2] : ['pieces', 5 / 2];
+  return word.length > 4 ? ['words', 10 / word.length ** 2] : ['pieces', 3 / 2];
 }
 
 /**
- * By choosing among known words one can tell anything, too: a server could say all short ones itself, such as bytes, and some
- * hundreds of longer ones. Ordinary work names the same few again and again.
+ * By choosing among known words one can tell anything, too, and a server could say all short ones itself, such as bytes.
+ * Ordinary work names the same few again and again.
  */
 function weighKnown(word: string, isFirst: boolean): [Way, number] {
   if (isMark(word)) return ['words', usual.has(word) ? 0 : word.length / 32];
   if (word.length === 1) return ['letters', weighLetters(word)];
   if (usual.has(word) || (word.length > 3 && readable.test(word))) return ['words', 1 / 32];
-  if (!isFirst) return ['letters', 1 / 3];
-  return ['letters', word.length > 3 ? 3 / 2 : weighLetters(word)];
+  return ['letters', isFirst && word.length < 4 ? weighLetters(word) : 5 / 16];
 }
 
 /**
- * A digit, also a hexadecimal one, tells less than a letter. Chinese letters count like digits: most make up words, but some
- * may stand for digits.
+ * A digit, also one of several hexadecimal ones, tells less than a letter. Chinese letters count like digits: most make up
+ * words, but some may stand for digits.
  */
 function weighLetters(word: string): number {
   const { length } = word.replace(/^-/, '');
-  return /^-?([\da-f]+|[\dA-F]+|\p{Lo}+)$/u.test(word) ? (length * 7) / 10 : length;
+  return /^-?(\d+|[\da-f]{2,}|[\dA-F]{2,}|\p{Lo}+)$/u.test(word) ? (length * 7) / 10 : length;
 }

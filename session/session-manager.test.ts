@@ -170,8 +170,8 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
     const drawn: (() => void)[] = [];
     let isDrawing = false;
     let received = '';
-    sessions.terminals.subscribe(id, async (text, replayed) => {
-      if (!replayed) received += text;
+    sessions.terminals.subscribe(id, async (text, kind) => {
+      if (kind === 'new') received += text;
       if (!isDrawing) await new Promise<void>((resolve) => drawn.push(resolve));
     });
     await manager.write(id, `stty -echo; head -c 3000000 /dev/zero | tr '\\0' x; echo; echo the end\r`);
@@ -186,7 +186,7 @@ describe.runIf(labWorksHere)('sessions on a real server', () => {
 
     const later = vi.fn();
     sessions.terminals.subscribe(id, later);
-    expect(later.mock.calls).toEqual([[received.slice(-1_048_576), true]]);
+    expect(later.mock.calls).toEqual([[received.slice(-1_048_576), 'replayed']]);
     const acknowledged = () => acknowledge.mock.calls.reduce((sum, [, characters]) => sum + characters, 0);
     await vi.waitFor(() => expect(received.length - acknowledged()).toBeLessThan(65_536));
     expect(acknowledged()).toBeLessThanOrEqual(received.length);

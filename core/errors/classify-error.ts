@@ -84,7 +84,7 @@ const keysByText: [RegExp, TextKey][] = [
     'errors:connection.offline',
   ],
   [
-    /ECONNRESET|EPIPE|connection reset|broken pipe|connection (?:is )?closed|session (?:is |was )?(?:closed|not found|not connected)|unexpected EOF/i,
+    /ECONNRESET|EPIPE|UND_ERR_SOCKET|UND_ERR_RES_CONTENT_LENGTH_MISMATCH|connection reset|broken pipe|connection (?:is )?closed|session (?:is |was )?(?:closed|not found|not connected)|unexpected EOF/i,
     'errors:connection.disconnected',
   ],
   [

@@ -39,6 +39,11 @@ test.each<[string, unknown, string[]]>([
     ],
   ],
   [
+    'a web service that breaks off',
+    Object.assign(new Error('other side closed'), { code: 'UND_ERR_SOCKET' }),
+    ['The connection has been lost. Reconnect and try again.', 'UND_ERR_SOCKET: other side closed'],
+  ],
+  [
     'a server that speaks no TLS',
     Object.assign(new Error('wrong version number'), { code: 'ERR_SSL_WRONG_VERSION_NUMBER' }),
     [

@@ -65,14 +65,16 @@ test('a wrong password is asked for again @phone', async ({ page }) => {
   await expectShell(page, 10);
 });
 
-test('who changes a refused password where its question leads is let in at once @phone', async ({ page }) => {
-  await addHost(page, port, 'wrong');
+test('who corrects a host where its question leads is let in at once @phone', async ({ page }) => {
+  await addHost(page, mortalPort, 'wrong');
   await button(page, 'More actions for Lab').click();
   await button(page, 'SFTP file manager').click();
   await trustServer(page);
   await page.getByRole('dialog', { name: 'Enter SSH password' }).getByText('Edit host').click();
+  await field(page, 'Port').fill(port);
   await field(page, 'Password').fill('pw-1');
   await button(page, 'Save').click();
+  await trustServer(page);
   await expect(page.getByLabel('Edit remote path')).toHaveValue('/home/tester');
 });
 

@@ -98,7 +98,7 @@ export class SessionConnector {
       ]);
       if (!isCurrent()) return;
       const way = wholeWay(saved);
-      if (this.leaveMoved(id, way)) {
+      if (this.leaveMoved(id, way, followsHost)) {
         if (!followsHost) return;
         // What ran there hears of it first, and ends.
         await Promise.resolve();
@@ -142,18 +142,15 @@ export class SessionConnector {
   }
 
   /** Whether the session's host leads to another server by now. Nothing that was typed for the old one goes there. */
-  private leaveMoved(id: string, way: string): boolean {
+  private leaveMoved(id: string, way: string, followsHost: boolean): boolean {
     const session = this.store.get(id);
     if (!session || (session.way ?? way) === way) return false;
     this.forgetLogin(id);
+    this.store.update(id, { firstCommand: null });
+    // Nothing has run there that would have to end.
+    if (followsHost && session.connectedAt === null) return false;
     const error = this.reason(id, () => i18n.t('errors:ssh.hostMoved'));
-    this.store.update(id, {
-      ...noConnection,
-      status: 'disconnected',
-      closeReason: 'moved',
-      error,
-      firstCommand: null,
-    });
+    this.store.update(id, { ...noConnection, status: 'disconnected', closeReason: 'moved', error });
     return true;
   }
 
@@ -326,7 +323,9 @@ export class SessionConnector {
     if (!prompt) return false;
     this.store.update(id, {
       status: 'failed',
-      error: this.reason(id, () => i18n.t(prompt.message)),
+      error: this.reason(id, () =>
+        prompt.refusal ? translateError(prompt.refusal) : i18n.t(prompt.message),
+      ),
       debugLog: debugLog ?? null,
       pendingAuthentication: prompt,
     });

@@ -156,19 +156,20 @@ test.each([
 );
 
 /** Opens a host of its own, whose server asks for the password, and types it. */
-async function loggedIn() {
+async function typedPassword(result: ConnectResult) {
   const saved = { name: '', address: '127.0.0.1', port: 22, authMode: 'manual', username: 'anna' } as const;
   const host = await saveHost(saved);
   const { id, answer } = await heldAttempt(host.id);
   answer(refused('ssh_password_required', host.id));
   await vi.waitFor(() => expect(manager.getSession(id)?.pendingAuthentication?.type).toBe('password'));
-  module.connect.mockResolvedValueOnce(connected('typed'));
+  module.connect.mockResolvedValueOnce(result);
   const question = manager.getSession(id)?.pendingAuthentication?.id ?? '';
   await manager.submitPassword(id, question, 'bert', 'typed');
   expect(module.connect.mock.lastCall?.[0]).toMatchObject({ username: 'bert', password: 'typed' });
   module.connect.mockClear();
   return { id, change: (changes: Partial<HostInput>) => saveHost({ ...saved, id: host.id, ...changes }) };
 }
+const loggedIn = () => typedPassword(connected('typed'));
 
 test.each<Partial<HostInput>>([
   { password: 'new' },
@@ -204,6 +205,17 @@ test.each<Partial<HostInput>>([
   expect(manager.getSession(id)).toMatchObject({ status: 'connected', error: null });
 });
 
+test('a first attempt goes along at once where its user leads the host, but not with what was typed', async () => {
+  const { id, change } = await typedPassword(refused('ssh_password_required', ''));
+  await change({ port: 2222 });
+  const states = new Set<string | undefined>();
+  manager.subscribeStore(() => states.add(manager.getSession(id)?.status));
+  module.connect.mockResolvedValueOnce(connected('moved'));
+  await manager.resume(id, { followsHost: true });
+  expect(module.connect.mock.lastCall?.[0]).toMatchObject({ port: 2222, username: 'anna', password: null });
+  expect([...states]).toEqual(['connecting', 'connected']);
+});
+
 test('a saved password that the server has refused is not sent again, what its user types is', async () => {
   await saveHost({
     id: 'stale',
@@ -217,7 +229,8 @@ test('a saved password that the server has refused is not sent again, what its u
   const open = () => manager.openHostSession('stale', { protocol: 'ssh' });
   const asks = (id: string) =>
     vi.waitFor(() => {
-      const question = manager.getSession(id)?.pendingAuthentication;
+      const { pendingAuthentication: question, error } = manager.getSession(id) ?? {};
+      expect(error).toMatch(/^“Stale” doesn't accept the saved password.[^\n]*$/);
       expect(question).toMatchObject({
         retry: false,
         refusal: {

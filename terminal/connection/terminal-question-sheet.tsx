@@ -39,8 +39,9 @@ function QuestionSheet({
   const question = questionOf(session);
   const [shown, setShown] = useState<Question | null>(null);
   useFocusEffect(() => {
-    // The user may come from there, and what he has saved answers it.
-    if (question) sshSessionManager.resume(session.id).catch(() => {});
+    // The user may come from there, and what he has saved answers it, or leads a first attempt elsewhere.
+    const followsHost = session.connectedAt === null;
+    if (question) sshSessionManager.resume(session.id, { followsHost }).catch(() => {});
   });
   if (question && question.id !== shown?.id) setShown(question);
   if (!shown) return null;

@@ -11,7 +11,7 @@ import { join } from 'node:path';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, startApp, test } from './app.ts';
-import { button } from './controls.ts';
+import { button, field } from './controls.ts';
 import { addHost, trustServer } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
@@ -182,6 +182,28 @@ test('who declines what a lost server asks keeps the text that he edits @phone',
   await button(page, 'Cancel connection').click();
   await expect(button(page, 'Cancel connection')).toBeHidden();
   await expect(editorLines(page).first()).toHaveText('echo 12');
+});
+
+test('the host that a refused login leads to comes above the text that is edited, which stays @phone', async ({
+  page,
+}) => {
+  const folder = makeFolder('above', { 'run.sh': 'echo 1\n' });
+  const own = await lab.start('sshd.d');
+  await openFolder(page, 'above', own);
+  await page.getByRole('button', { name: /^File run.sh/ }).click();
+  await typeAtEndOfLine(page, 0, '2');
+  await lab.stop('sshd.d');
+  await lab.start('sshd.d', { port: Number(own), env: { LAB_SSHD: 'DenyUsers tester' } });
+  await button(page.getByRole('dialog', { name: 'Enter SSH password' }), 'Edit host').click();
+  await field(page, 'Name').click();
+  await lab.stop('sshd.d');
+  await lab.start('sshd.d', { port: Number(own) });
+  await button(page, 'Back').click();
+  await button(page, 'Cancel connection').click();
+  await typeAtEndOfLine(page, 0, '3');
+  await button(page, 'Save remote file').click();
+  await expect(page.getByText('run.sh was written back')).toBeVisible();
+  expect(readFileSync(join(folder, 'run.sh'), 'utf8')).toBe('echo 123\n');
 });
 
 test('permissions that were cancelled are forgotten @phone', async ({ page }) => {

@@ -1,4 +1,4 @@
-import { type CSSProperties, useState } from 'react';
+import { type CSSProperties, useEffect, useState } from 'react';
 import { hostKeyTexts } from '#session/host-key-texts.ts';
 import {
   type AuthenticationPrompt,
@@ -38,6 +38,9 @@ function QuestionSheet({
   const { t } = useTranslation('terminal');
   const question = questionOf(session);
   const [shown, setShown] = useState<Question | null>(null);
+  /** A text that comes back with the same screen does so first, and lies below. */
+  const [isThere, setIsThere] = useState(false);
+  useEffect(() => setIsThere(true), []);
   useFocusEffect(() => {
     // The user may come from there, and what he has saved answers it, or leads a first attempt elsewhere.
     const followsHost = session.connectedAt === null;
@@ -52,7 +55,7 @@ function QuestionSheet({
   const panel = { session, isTrying, onCancel };
   return (
     <AppSheet
-      visible={Boolean(question) || isTrying}
+      visible={isThere && (Boolean(question) || isTrying)}
       accessibilityLabel={title}
       isUnasked
       keyboardAware

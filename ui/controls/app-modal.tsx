@@ -1,5 +1,6 @@
 import { Dialog } from '@base-ui/react/dialog';
 import { type CSSProperties, type ReactNode, useRef } from 'react';
+import { useIsFocused } from '#ui/navigation/screen.tsx';
 import styles from './app-modal.module.css';
 import { classNames } from './class-names.ts';
 import { useKeyboardOverlap } from './keyboard-overlap.ts';
@@ -29,17 +30,19 @@ export function AppModal({
   onClosed,
   ...rest
 }: AppModalProps & Presentation) {
-  const { onOpenChange, finalFocus } = useLayer({ visible, dismissible, onClose });
+  // It goes and comes back with its screen, and what is in it stays as it was.
+  const isShown = useIsFocused() && visible;
+  const { onOpenChange, finalFocus } = useLayer({ visible: isShown, dismissible, onClose });
   return (
     <Dialog.Root
-      open={visible}
+      open={isShown}
       disablePointerDismissal={!dismissible}
       onOpenChange={onOpenChange}
       onOpenChangeComplete={(open) => {
-        if (!open) onClosed?.();
+        if (!open && !visible) onClosed?.();
       }}
     >
-      <Dialog.Portal>
+      <Dialog.Portal keepMounted={visible}>
         <ModalFrame {...rest} finalFocus={finalFocus} />
       </Dialog.Portal>
     </Dialog.Root>
@@ -56,7 +59,7 @@ interface ModalFrameProps
   finalFocus: () => boolean;
 }
 
-/** Mounted only while the layer can be seen. */
+/** Mounted only while the layer is open. */
 function ModalFrame({
   accessibilityLabel,
   keyboardAware = true,

@@ -1,7 +1,7 @@
 import type { Page, WebSocketRoute } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { expect, test } from './app.ts';
-import { button } from './controls.ts';
+import { button, field } from './controls.ts';
 import { addHost, openHost, openShell, shownRows, trustServer } from './open-shell.ts';
 
 test.skip(!labWorksHere, 'Real servers need root on Linux.');
@@ -99,24 +99,55 @@ test('no rest of a line reaches a new shell, and none presses a button of a ques
 
 test('what is typed while a terminal opens is the first line of its shell @wide', async ({ page }) => {
   await lab.start('sshd');
-  await addHost(page, await lab.start('delay', { env: { LAB_RTT: '300' } }));
-  const typeAtOnce = async (text: string) => {
+  await addHost(page, await lab.start('delay', { env: { LAB_RTT: '300' } }), '');
+  const openTerminal = async () => {
     await openHost(page);
     await expect(page.locator('[data-active=true] textarea')).toBeFocused();
     await expect(page.getByText('Connecting to Lab')).toBeVisible();
+  };
+  const typeAtOnce = async (text: string) => {
+    await openTerminal();
     await page.keyboard.type(text, { delay: 90 });
   };
-  // Unless something is asked before.
+  // Unless something is asked before, which is what its user waits for then.
   await typeAtOnce('echo half');
   await trustServer(page);
+  await page.getByRole('dialog', { name: 'Enter SSH password' }).waitFor();
+  await button(page, 'Cancel connection').click();
+  await typeAtOnce('echo half\n');
+  await expect(field(page, 'Password')).toBeFocused();
+  await page.keyboard.type('pw-1\n');
   await expect(shownRows(page)).toContainText('$');
   await page.keyboard.type('echo $((40+1)) whole\n');
   await expect(shownRows(page)).toContainText('41 whole');
   await expect(shownRows(page)).not.toContainText('half');
 
   await button(page, 'Close current session').click();
+  await button(page, 'More actions for Lab').click();
+  await button(page, 'Edit host').click();
+  await field(page, 'Password').fill('pw-1');
+  await button(page, 'Save').click();
   await typeAtOnce('echo $((40+2)) whole\n');
   await expect(shownRows(page)).toContainText('42 whole');
+
+  // Or it has become old: then the lines after it stay away, too.
+  await button(page, 'Close current session').click();
+  await typeAtOnce('cd /tmp\n');
+  await page.evaluate(() => {
+    const now = Date.now;
+    Date.now = () => now() + 11_000;
+  });
+  await page.keyboard.type('echo late\n');
+  await expect(page.getByText('Not typed: ')).toBeVisible();
+  await page.keyboard.type('echo $((40+3)) whole\n');
+  await expect(shownRows(page)).toContainText('43 whole');
+  await expect(shownRows(page)).not.toContainText(/tmp|late/);
+
+  // Who types nothing ahead gets by Tab to the way out.
+  await button(page, 'Close current session').click();
+  await openTerminal();
+  await page.keyboard.press('Tab');
+  await expect(button(page, 'Cancel connection and go back')).toBeFocused();
 });
 
 test('the rest of a line whose start has not reached the host goes nowhere', async ({ page }) => {

@@ -3,6 +3,9 @@ type Operation = (...args: never[]) => unknown;
 /** In milliseconds: so old, an order is wanted no more. */
 export const orderPatience = 10_000;
 
+/** Where the clock was set meanwhile, nobody knows: to ask again is better than to do it too late. */
+export const isOld = (since: number): boolean => Math.abs(Date.now() - since) >= orderPatience;
+
 const orders = new WeakMap<Operation, Operation>();
 
 /**

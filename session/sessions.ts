@@ -1,7 +1,7 @@
 import { failureWords } from '#contract/failure.ts';
 import type { Unlisten } from '#contract/listen.ts';
 import { reportError } from '#core/errors/report-error.ts';
-import { order, orderPatience } from '#platform/order.ts';
+import { isOld, order } from '#platform/order.ts';
 import { pageBeginnings } from '#platform/shared-state.ts';
 import * as forwards from './commands/port-forward-commands.host.ts';
 import * as commands from './commands/session-commands.host.ts';
@@ -58,24 +58,25 @@ class PageSessions extends SessionDirectory {
     await logged('write:failed', () => order(getVelmoraNativeModule().write)(connection, text));
   }
 
-  /** All that is typed before it comes waits for the same: a line whose start has lapsed would be another command. */
+  /** For a shell that is still on its way. */
+  hasTypedAhead(id: string): boolean {
+    return this.firstConnections.has(id);
+  }
+
+  /** All that is typed before it comes has one fate: without a line that has lapsed, the next one may do something else. */
   private firstConnection(id: string): Promise<string> {
     const known = this.firstConnections.get(id);
     if (known) return known;
+    const since = Date.now();
     const coming = new Promise<string>((resolve, reject) => {
-      const end = () => {
-        clearTimeout(timer);
-        unlisten();
-        this.firstConnections.delete(id);
-        // It asks something first, has failed, or comes too late.
-        reject(new Error(failureWords.notConnected));
-      };
-      const timer = setTimeout(end, orderPatience);
       const unlisten = this.store.subscribe(() => {
         const session = this.store.get(id);
         if (session && isOpening(session)) return;
-        if (session?.nativeSessionId) resolve(session.nativeSessionId);
-        end();
+        unlisten();
+        this.firstConnections.delete(id);
+        if (session?.nativeSessionId && !isOld(since)) resolve(session.nativeSessionId);
+        // It asks something first, has failed, or comes too late.
+        else reject(new Error(failureWords.notConnected));
       });
     });
     this.firstConnections.set(id, coming);

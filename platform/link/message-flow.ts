@@ -1,5 +1,5 @@
 import { pieceHeaderSize, pieceKind, type Received } from '#contract/link.ts';
-import { orderPatience } from '#platform/order.ts';
+import { isOld, orderPatience } from '#platform/order.ts';
 import { type Departure, LineSpeed } from './line-speed.ts';
 import { joinContents, readPiece, writePiece } from './piece.ts';
 
@@ -308,9 +308,7 @@ export class MessageFlow<Outgoing extends object, Incoming> {
   }
 }
 
-const isOldOrder = ({ onGivenUp, since }: Message): boolean =>
-  // Where the clock was set meanwhile, nobody knows: to ask again is better than to do it too late.
-  onGivenUp !== undefined && Math.abs(Date.now() - since) >= orderPatience;
+const isOldOrder = ({ onGivenUp, since }: Message): boolean => onGivenUp !== undefined && isOld(since);
 
 function readMessage<Incoming>(contents: Uint8Array[]): [Incoming, Uint8Array[]] {
   // JSON has no line feed within a text.

@@ -1,4 +1,4 @@
-import { type CSSProperties, type FormEvent, type KeyboardEvent, useId, useState } from 'react';
+import { type CSSProperties, type FormEvent, type KeyboardEvent, useCallback, useId, useState } from 'react';
 import { codeWords } from '#contract/ssh/question-words.ts';
 import { reasonByName } from '#core/errors/classify-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -11,7 +11,7 @@ import { GroupedSection } from '#ui/controls/card.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
 import { InlineField } from '#ui/controls/inline-field.tsx';
 import { ScrollPart } from '#ui/controls/scroll-part.tsx';
-import { isAwaited } from '#ui/controls/steady-input.ts';
+import { isAwaited, onceAtRest } from '#ui/controls/steady-input.ts';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { LinkedText } from './linked-text.tsx';
@@ -54,6 +54,14 @@ export function TerminalAuthenticationPanel({
   const firstEmpty = Math.max(
     0,
     fields.findIndex((field) => !field.initial),
+  );
+
+  /** Only for whoever waits for the question: it may come up while the user types elsewhere. */
+  const focus = useCallback(
+    (field: HTMLInputElement | null) => {
+      if (field && isAwaited(session.id)) onceAtRest(() => field.focus());
+    },
+    [session.id],
   );
 
   const send = (event: FormEvent) => {
@@ -233,8 +241,3 @@ function goToNextField(event: KeyboardEvent<HTMLFormElement>): void {
   event.preventDefault();
   next.focus();
 }
-
-/** Only for whoever waits for the question: it may come up while the user types into a terminal. */
-const focus = (field: HTMLInputElement | null) => {
-  if (isAwaited()) field?.focus();
-};

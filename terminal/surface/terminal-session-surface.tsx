@@ -94,6 +94,11 @@ export function TerminalSessionSurface({
       data-active={active}
       style={{ background: theme.terminal.background }}
       inert={!active}
+      onKeyDownCapture={(event) => {
+        // To the way out of a server that doesn't answer. In a line that is typed ahead, it belongs to that.
+        if (event.key === 'Tab' && isOpening(session) && !sshSessionManager.hasTypedAhead(id))
+          event.stopPropagation();
+      }}
     >
       <TerminalNativeView
         ref={terminal}

@@ -46,12 +46,15 @@ export function giveLine(terminal: string, connection: string): void {
 }
 export const lastArrival = (): number => cameAt;
 
-/** Whether what comes up now may take the keyboard: it takes it from nobody who was at something else. */
-export const isAwaited = (): boolean => line === null;
+/**
+ * Whether what comes up now may take the keyboard: it takes it from nobody who was at something else. Who has typed ahead into
+ * a terminal that opens waits for what that one asks.
+ */
+export const isAwaited = (terminal: string): boolean => line === null || line.place === terminal;
 
 export const isTyping = (): boolean => line !== null && performance.now() - line.time < pause;
 
-/** For what takes the keyboard to a frame, where nothing holds back the rest of a line. */
+/** For what takes the keyboard to where nothing holds back the rest of a line. */
 export function onceAtRest(run: () => void): void {
   if (line && isTyping()) setTimeout(onceAtRest, line.time + pause - performance.now(), run);
   else run();

@@ -79,7 +79,7 @@ test('a flood of costly sequences leaves the page its turns and arrives whole', 
 test('nobody copies what a program has hidden, also after a reset', async () => {
   leaveOutHidden(terminal);
   for (const reset of ['', '\x1bc']) {
-    await write(`${reset}\x1b[Hapt update\x1b[8m;evil\x1b[28m now`);
+    await write(`${reset}\x1b[Hapt update\x1b[8m;你们\x1b[28m now`);
     expect(rows()[0]).toBe('apt update      now');
   }
 });

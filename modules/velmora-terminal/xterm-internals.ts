@@ -4,6 +4,7 @@ import { isRightToLeft } from './right-to-left.ts';
 /** What xterm.js 6.0 knows but doesn't offer. The version is pinned, and the tests of the view fail without these. */
 interface Internals {
   coreService: { onUserInput(listener: () => void): IDisposable };
+  unicodeService: { wcwidth(code: number): number };
   /** The first number may be changed before xterm.js reads it. */
   registerCsiHandler(
     id: { final: string },
@@ -258,12 +259,13 @@ export function saveUnderlines(terminal: Terminal): void {
 
 /** Text that a program hides would be copied with what stands around it, and run where its user pastes that. */
 export function leaveOutHidden(terminal: Terminal): void {
-  const input = internals(terminal)._inputHandler;
+  const { _inputHandler: input, unicodeService } = internals(terminal);
   const print = input.print.bind(input);
   input.print = (codes, start, end) => {
     if (!input._curAttrData.isInvisible()) return print(codes, start, end);
-    const blanks = codes.slice(start, end).fill(32);
-    print(blanks, 0, blanks.length);
+    // What follows stands in the column that the program knows.
+    const columns = codes.subarray(start, end).reduce((sum, code) => sum + unicodeService.wcwidth(code), 0);
+    print(new Uint32Array(columns).fill(32), 0, columns);
   };
 }
 

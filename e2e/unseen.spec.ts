@@ -112,7 +112,8 @@ test('what is typed while a terminal opens is the first line of its shell @wide'
   // Unless something is asked before, which is what its user waits for then.
   await typeAtOnce('echo half');
   await trustServer(page);
-  await page.getByRole('dialog', { name: 'Enter SSH password' }).waitFor();
+  await page.keyboard.type('pw');
+  await expect(field(page, 'Password')).toBeFocused();
   await button(page, 'Cancel connection').click();
   await typeAtOnce('echo half\n');
   await expect(field(page, 'Password')).toBeFocused();

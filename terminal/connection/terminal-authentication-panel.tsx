@@ -59,7 +59,7 @@ export function TerminalAuthenticationPanel({
   /** Only for whoever waits for the question: it may come up while the user types elsewhere. */
   const focus = useCallback(
     (field: HTMLInputElement | null) => {
-      if (field && isAwaited(session.id)) onceAtRest(() => field.focus());
+      if (field && isAwaited(field, session.id)) onceAtRest(() => field.focus());
     },
     [session.id],
   );

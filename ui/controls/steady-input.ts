@@ -47,10 +47,11 @@ export function giveLine(terminal: string, connection: string): void {
 export const lastArrival = (): number => cameAt;
 
 /**
- * Whether what comes up now may take the keyboard: it takes it from nobody who was at something else. Who has typed ahead into
- * a terminal that opens waits for what that one asks.
+ * Whether a field that comes up now may take the keyboard: it takes it from nobody who was at something else. Who has typed
+ * ahead, into its layer or a terminal that opens, waits for what is asked there.
  */
-export const isAwaited = (terminal: string): boolean => line === null || line.place === terminal;
+export const isAwaited = (field: Element, terminal: string): boolean =>
+  line === null || line.place === terminal || line.place === placeOf(field);
 
 export const isTyping = (): boolean => line !== null && performance.now() - line.time < pause;
 

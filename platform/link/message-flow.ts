@@ -82,6 +82,8 @@ export class MessageFlow<Outgoing extends object, Incoming> {
   /** Unfinished messages, by the number of their first piece. */
   private readonly arriving = new Map<number, Uint8Array[]>();
   private lastArrival = 0;
+  /** When an order was given up last, by the wall clock. */
+  private lapsedAt = 0;
   private handledSinceConfirmation = 0;
   private confirmationTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -138,7 +140,7 @@ export class MessageFlow<Outgoing extends object, Incoming> {
       lane.messages = lane.messages.filter((message) => {
         if (!message.onGivenUp || (message.content && !evenBegun)) return true;
         message.isGivenUp = true;
-        message.onGivenUp();
+        this.lapse(message.onGivenUp);
         message.onGivenUp = undefined;
         if (!message.content) this.waitingSize -= message.size;
         // What the other end has of it goes, too.
@@ -167,10 +169,20 @@ export class MessageFlow<Outgoing extends object, Incoming> {
     if (kind === pieceKind.last) this.handle(...readMessage<Incoming>(contents));
   }
 
+  private lapse(onGivenUp: () => void): void {
+    this.lapsedAt = Date.now();
+    onGivenUp();
+  }
+
   private enqueue(
     write: Message['write'],
     { lane: name = '', canWait, size, replaces, onGivenUp }: SendOptions & { size: number; canWait: boolean },
   ): void {
+    // It may build on what has just lapsed, as a command in the folder that another one should have gone to.
+    if (onGivenUp && !this.socket && !isOld(this.lapsedAt)) {
+      this.lapse(onGivenUp);
+      return;
+    }
     const message: Message = {
       write,
       size,

@@ -24,12 +24,14 @@ export function useSFTPSession(
   const session = useManagedSSHSession(id);
   useEffect(() => {
     if (!id) return;
-    const retain = () => void sshSessionManager.retainFileSession(id);
+    // A host that ends meanwhile forgets it, and the next one is told anew.
+    const forgotten = () => {};
+    const retain = () => void sshSessionManager.retainFileSession(id).catch(forgotten);
     retain();
     const unlisten = pageBeginnings.listen(retain);
     return () => {
       unlisten();
-      void sshSessionManager.releaseFileSession(id);
+      void sshSessionManager.releaseFileSession(id).catch(forgotten);
       tellWhatGoesOn(id);
     };
   }, [id]);

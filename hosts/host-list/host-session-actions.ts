@@ -9,7 +9,7 @@ export function openOrResume(target: HostTarget): void {
   if (!targetTerminalProtocol(target)) return;
   const last = sshSessionManager.getMostRecentTerminalSession(target.host);
   // Whoever opens a host wants to get in, not to read why it went wrong the last time.
-  if (last) void sshSessionManager.resume(last.id, { followsHost: true });
+  if (last) void sshSessionManager.resume(last.id, { followsHost: true }).catch(() => {});
   showTerminal(last?.id ?? openSession(target));
 }
 

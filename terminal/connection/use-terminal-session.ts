@@ -139,7 +139,7 @@ async function openHost(hostId: string): Promise<string | null> {
   const host = await getHost(hostId);
   if (!host) return null;
   const last = sshSessionManager.getMostRecentTerminalSession(host);
-  if (last) void sshSessionManager.resume(last.id, { followsHost: true });
+  if (last) void sshSessionManager.resume(last.id, { followsHost: true }).catch(() => {});
   if (last) return last.id;
   const protocol = host.protocol === 'telnet' ? 'telnet' : 'ssh';
   return sshSessionManager.openHostSession(host.id, { protocol });

@@ -121,6 +121,7 @@ test('behind a lost jump host of a long name, the way on is in sight @phone', as
   await button(page, 'Save').click();
   await openHost(page);
   await trustServer(page);
+  await expect(page.getByRole('dialog', { name: 'Confirm server fingerprint' })).toContainText(`:${port}`);
   await trustServer(page);
   await expectShell(page, 10);
 

@@ -10,7 +10,12 @@ export function useIsSeen(question: unknown, mayBeWanted = false): boolean {
   const [seen, setSeen] = useState<unknown>();
   useEffect(() => {
     if (mayBeWanted && isWanted()) return setSeen(question);
-    return onceSeenFor(pause, () => setSeen(question));
+    const stop = onceSeenFor(pause, () => setSeen(question));
+    return () => {
+      stop();
+      // What goes and soon comes back is as new as the first time.
+      setSeen(undefined);
+    };
   }, [question, mayBeWanted]);
   return seen === question;
 }

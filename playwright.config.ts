@@ -1,5 +1,6 @@
 import { defineConfig } from '@playwright/test';
 import { findChromium } from './e2e/find-chromium.ts';
+import { patience } from './lab/patience.ts';
 
 export default defineConfig({
   testDir: 'e2e',
@@ -11,12 +12,12 @@ export default defineConfig({
   workers: '75%',
   // Then it is no busy machine, but a fault that all of them meet.
   maxFailures: 10,
-  // Only what never comes is a fault: the machine may be busy.
+  // For whole tests. Single waits have `patience`.
   timeout: 600_000,
-  expect: { timeout: 120_000 },
+  expect: { timeout: patience() },
   forbidOnly: Boolean(process.env.CI),
   use: {
-    actionTimeout: 120_000,
+    actionTimeout: patience(),
     // Each click would wait until nothing slides any more. Tests of motion ask for it.
     reducedMotion: 'reduce',
     // A trace takes a third of the processor's time. For one of a failing test: --trace on.

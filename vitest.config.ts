@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config';
+import { patience } from './lab/patience.ts';
 
 export default defineConfig({
   test: {
@@ -8,10 +9,10 @@ export default defineConfig({
     // The browser's tests have the other half.
     maxWorkers: '50%',
     setupFiles: ['lab/patient-waits.ts', 'lab/unexpected-errors.ts'],
-    // Only what never comes is a fault: the machine may be busy.
+    // For whole tests. Single waits have `patience`.
     testTimeout: 300_000,
     hookTimeout: 300_000,
-    expect: { poll: { timeout: 120_000 } },
+    expect: { poll: { timeout: patience() } },
     // Keys of test data stay out of the developer's keyring.
     env: { VELMORA_KEYRING: '0' },
   },

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { BrowserContextOptions, Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { startModelService } from '#lab/model-service.ts';
+import { patience } from '#lab/patience.ts';
 import { expect, startApp, test } from './app.ts';
 import { button, field } from './controls.ts';
 import { goBack } from './go-back.ts';
@@ -171,7 +172,7 @@ test('on a train, a download and a turn of the assistant outlive the line and th
   await page.reload();
   await expect(page.getByText('SFTP connection unavailable')).toBeVisible();
   await lab.start('delay', { port: Number(port) });
-  await expect(button(page, 'Open transfer center')).toBeHidden();
+  await expect(button(page, 'Open transfer center')).toBeHidden({ timeout: patience(60_000) });
   expect(statSync(join(app.dataFolder, 'user-downloads/Velmora/film.mkv')).size).toBe(60_000_000);
 
   await goBack(page);

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { patience } from '#lab/patience.ts';
 import { expect, test } from './app.ts';
 import { button, field, nextTakesTapsAtOnce } from './controls.ts';
 import { addHost, openHost, openShell, shownRows, trustServer, untilAnswersCount } from './open-shell.ts';
@@ -87,8 +88,11 @@ test('a lost server is told and reached again, and another key in its place asks
   await expectShell(page, 10);
 
   await lab.stop('sshd.mortal');
-  await expect(page.getByText('Connection closed', { exact: true })).toBeVisible();
+  const closed = page.getByText('Connection closed', { exact: true });
+  await expect(closed).toBeVisible();
   await lab.start('sshd.mortal', { port: Number(mortalPort) });
+  // A second try comes eleven seconds after the loss.
+  await expect(closed).toBeHidden({ timeout: patience(20_000) });
   await expectShell(page, 20);
 
   await lab.stop('sshd.mortal');

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import type { Locator, Page } from '@playwright/test';
 import type { Connection } from 'ssh2';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { patience } from '#lab/patience.ts';
 import { askFor, startScriptedServer } from '#lab/scripted-server.ts';
 import { expect, test } from './app.ts';
 import { button, nextTakesTapsAtOnce } from './controls.ts';
@@ -240,7 +241,8 @@ test('a web page behind a port forward opens, also after the connection was lost
   await button(page, 'Trust the server fingerprint and connect').click();
   const answer = async () => {
     const question = page.getByRole('dialog', { name: 'Interactive authentication' });
-    await question.getByLabel('Password:').fill('pw-1');
+    // Further tries come after two, seven and 17 seconds.
+    await question.getByLabel('Password:').fill('pw-1', { timeout: patience(30_000) });
     await page.keyboard.press('Enter');
   };
   await answer();

@@ -1,5 +1,6 @@
 import type { Page, WebSocketRoute } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
+import { patience } from '#lab/patience.ts';
 import { expect, test } from './app.ts';
 import { button, field } from './controls.ts';
 import { addHost, openHost, openShell, shownRows, trustServer } from './open-shell.ts';
@@ -164,12 +165,12 @@ test('the rest of a line whose start has not reached the host goes nowhere', asy
   isAway = true;
   await Promise.all(sockets.map((socket) => socket.close()));
   const away = page.getByText('Velmora does not answer', { exact: true });
-  await expect(away).toBeVisible({ timeout: 15_000 });
+  await expect(away).toBeVisible({ timeout: patience(20_000) });
 
   await typeOn(page, [...'echo one line;'], async () => {
     await expect(page.getByText('Not typed: ')).toBeVisible();
     isAway = false;
-    await expect(away).toBeHidden({ timeout: 15_000 });
+    await expect(away).toBeHidden({ timeout: patience(20_000) });
   });
   await page.keyboard.press('Enter');
   await page.keyboard.type('echo whole\n');

@@ -18,6 +18,7 @@ import { type Answer, type ModelService, type Script, startModelService } from '
 import type { Network } from '#modules/velmora-ssh/agent/web/fetch-page.ts';
 import { createVelmoraSSH, type VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
 import { type HostConfig, keysOfServers, labHost } from './lab-engine.ts';
+import { patience } from './patience.ts';
 
 export type APIType = AgentProfile['apiType'];
 
@@ -145,7 +146,7 @@ export async function startLabAgent(script: Script, network?: Network): Promise<
       const { promise, resolve, reject } = Promise.withResolvers<AgentEvent>();
       const last = () => JSON.stringify(log.slice(-5)).slice(0, 3000);
       // Counts from the last event.
-      const timer = setTimeout(() => reject(new Error(`Not seen. Last events: ${last()}`)), 60_000);
+      const timer = setTimeout(() => reject(new Error(`Not seen. Last events: ${last()}`)), patience());
       const check = () => {
         const found = log.slice(start).find(look);
         if (found) resolve(found);

@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url';
 import type { PasswordLogin, SessionMarks, SSHHostConnection } from '#contract/ssh/connection.ts';
 import type { SessionEvents } from '#contract/ssh/session.ts';
 import { createVelmoraSSH, type VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
+import { patience } from './patience.ts';
 
 export type HostConfig = SSHHostConnection & SessionMarks;
 
@@ -109,7 +110,7 @@ export function createLabEngine({ acknowledge = true, folder = '/nonexistent' } 
       const value = look();
       if (value !== undefined) resolve(value);
     };
-    const timer = setTimeout(() => reject(new Error(otherwise())), 60_000);
+    const timer = setTimeout(() => reject(new Error(otherwise())), patience());
     watchers.add(check);
     check();
     return promise.finally(() => {

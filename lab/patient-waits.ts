@@ -1,8 +1,9 @@
 import { vi } from 'vitest';
-
-/** As long as `expect.poll` waits. By itself `vi.waitFor` gives up after a second, too soon for a busy machine. */
-const patienceMs = 120_000;
+import { patience } from './patience.ts';
 
 const { waitFor } = vi;
-vi.waitFor = (look, options) =>
-  waitFor(look, { ...(typeof options === 'object' && options), timeout: patienceMs });
+/** By itself it gives up after a second, too soon for a busy machine. */
+vi.waitFor = (look, options) => {
+  const asked = typeof options === 'object' ? options : { timeout: options };
+  return waitFor(look, { ...asked, timeout: patience(asked.timeout) });
+};

@@ -5,6 +5,7 @@ import { outputCredit, type SessionClosed } from '#contract/ssh/session.ts';
 import { signalAll } from '#lab/inside-lab.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
+import { patience } from '#lab/patience.ts';
 
 const { engine, events, open, shows, output, closed } = createLabEngine();
 
@@ -94,7 +95,7 @@ describe.skipIf(!labWorksHere)('a session', () => {
     await engine.write(first, 'vim text\r');
     await shows(first, /\[New\]/);
     const second = await open(port, { startupCommand });
-    await expect.poll(() => left, { timeout: 15_000 }).toEqual([startupCommand]);
+    await expect.poll(() => left, { timeout: patience(15_000) }).toEqual([startupCommand]);
     expect(output(second)).not.toContain('echo');
     rmSync(profile);
     unlisten();

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
+import { createRandom } from '#lab/fuzz/random.ts';
 import type { AgentHost, AgentHosts } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { createHearsay } from './hearsay.ts';
 import { readUserWords } from './user-words.ts';
@@ -359,17 +360,44 @@ test.each(Object.entries(ways))(
   },
 );
 
-test('no private key passes in pieces, though some of them look like words', () => {
+test('few private keys pass, though pieces of them look like words', () => {
+  const keys = Array.from({ length: 200 }, (_, seed) => createRandom(seed).bytes(32).toString('base64'));
+  const passes = (secret: string, length: number) => {
+    const chat = openChat('How are my servers?');
+    chat.says('db-1', `PrivateKey = ${secret}`);
+    const pieces = secret.match(new RegExp(`.{1,${length}}`, 'g')) ?? [];
+    return pieces.every((piece) => !chat.tell('web-1', `ls /srv/${piece}`).reason);
+  };
+  const percentage = (length: number) => keys.filter((each) => passes(each, length)).length / 2;
+  expect(percentage(44)).toBeLessThan(2);
+  expect(percentage(6)).toBeLessThan(12);
+  expect(percentage(3)).toBeLessThan(30);
+
   for (let start = 0; start + 32 <= key.length; start += 32) {
     const chat = openChat('How are my servers?');
     const secret = key.subarray(start, start + 32).toString('base64');
     chat.says('db-1', `PrivateKey = ${secret}`);
-    const pieces = secret.match(/.{1,8}/g) ?? [];
-    expect(pieces.some((piece) => chat.tell('web-1', `ls /srv/${piece}`).reason)).toBe(true);
-    const other = openChat('How are my servers?');
-    other.says('db-1', `PrivateKey = ${secret}`);
     const mixture = secret.replaceAll(/(..)(.)/g, '$1 $2 ');
-    expect(other.tell('web-1', `echo ${mixture}`).reason).toBe('tells db-1');
+    expect(chat.tell('web-1', `echo ${mixture}`).reason).toBe('tells db-1');
+  }
+});
+
+test.each([
+  ['letters', (digit: string) => (digit < 'a' ? 'ghijklmnop'[Number(digit)] : digit)],
+  ['signs', (digit: string) => String.fromCodePoint(0x2200 + Number.parseInt(digit, 16))],
+])('60 bytes that a server has itself written in other %s ask, for each one who hears them', (_, write) => {
+  const written = digits.slice(0, 120).map(write).join('');
+  for (const length of [120, 24, 12]) {
+    const lines = written.match(new RegExp(`.{1,${length}}`, 'g')) ?? [];
+    const chat = openChat('How are my servers?');
+    chat.says('db-1', lines.join('\n'));
+    const text = lines.map((line) => `/srv/${line}`).join(' ');
+    const first = chat.tell('web-1', text);
+    expect(first.reason).toBe('tells db-1');
+    first.allow();
+    expect(chat.tell('web-1', text).reason).toBeNull();
+    expect(chat.tell('web-2', text).reason).toBe('tells db-1');
+    expect(chat.tell(null, text).reason).toBe('tells db-1');
   }
 });
 

@@ -34,6 +34,32 @@ const most = { letters: 38, pieces: 32, words: 32 };
 type Way = keyof typeof most;
 const ways = Object.keys(most) as Way[];
 const nothing = (): Record<Way, number> => ({ letters: 0, pieces: 0, words: 0 });
+
+/** What counts how much, in letters, and what would pass without it. */
+const weights = {
+  /** A key as it stands, encoded, in pieces, or letter by letter. */
+  letter: 1,
+  /** A key in digits, also hexadecimal ones, or in Chinese letters that stand for them. Ordinary texts are full of both. */
+  digit: 7 / 10,
+  /** Pieces of a key that look like a short word: "vzit". */
+  shortWord: 3 / 2,
+  /** By the square of its length: a code of words that nobody has said, by the hundred. */
+  longWord: 10,
+  /** What another server has said in plain words, such as passwords. */
+  copiedWord: 3 / 2,
+  /** Long words and signs that another server has made of a key: its own `tr` can write one as "njmfnlni" or "∀∁∂∃". */
+  copiedLetter: 1 / 3,
+  /** A long text that is told by choosing among words that the reader knows. */
+  knownWord: 1 / 32,
+  /** A key in numbers that come again and again, such as the lengths of pauses. */
+  knownPiece: 5 / 16,
+  /** A long text in marks, as in Morse's code. */
+  mark: 1 / 32,
+  /** At most: a key in commands that stand for its digits, each told again and again. Ordinary work repeats some, too. */
+  heardText: 1,
+  /** At least: a text that is told by who hears a command, of very many. */
+  spreadText: 1 / 4,
+};
 const mostNames = 5;
 
 /** In place of a host's id */
@@ -109,7 +135,9 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
       const servers = others.filter(([source]) => source !== library);
       const own = new Set(wordsIn(words.texts.join('\n')));
       const heard = [usual, host && atWork, reader, countedWords, own];
-      const unheard = new Set(told.filter((word) => !isMark(word) && !heard.some((each) => each?.has(word))));
+      const unheard = new Set(
+        told.filter((word) => !isPlainMark(word) && !heard.some((each) => each?.has(word))),
+      );
       const strange = new Set([...unheard].filter((word) => !itsOwn?.has(word)));
       const saying = others.filter(([, source]) => [...strange].some((word) => source.words.has(word)));
       const all = nothing();
@@ -126,8 +154,8 @@ export function createHearsay({ messages }: AIConversation, hosts: AgentHosts): 
       const before = countedTexts.get(text) ?? nothing();
       const more = nothing();
       for (const way of ways) {
-        const news = Math.max(all[way] - before[way], Math.min(all[way], 1 / 4));
-        more[way] = reader.has(text) ? Math.min(all[way], 1) : news;
+        const news = Math.max(all[way] - before[way], Math.min(all[way], weights.spreadText));
+        more[way] = reader.has(text) ? Math.min(all[way], weights.heardText) : news;
       }
       // One command alone tells no key in a mixture of ways, either.
       const isMixture = more.letters + more.pieces > most.pieces;
@@ -171,9 +199,10 @@ function saidIn(message: MessageRecord): Said | null {
 /** Also in a circle or a square, in Braille, and those that flags are made of: "ⓐ", "🄰", "⠁", "🇦". */
 const letter = String.raw`[\p{L}\p{N}\p{RI}\p{sc=Braille}[\p{So}&&\p{Alphabetic}]]`;
 const option = `(?<!${letter}|-)-${letter}{1,3}(?!${letter})`;
-const parts = new RegExp(`${option}|${letter}+|((?!${option})[^${letter}])+`, 'gv');
+const sign = String.raw`[\P{ASCII}--${letter}]`;
+const parts = new RegExp(`${option}|${letter}+|${sign}+|((?!${option})[\\p{ASCII}--${letter}])+`, 'gv');
 
-/** Short options, words, and the marks between them: each character belongs to one. "MAIN" is "main". */
+/** Short options, words, signs such as "∀", and the marks between them: each character belongs to one. "MAIN" is "main". */
 const wordsIn = (text: string): string[] =>
   (text.match(parts) ?? []).map((word) =>
     word.replace(/^\p{Lu}{3,}$/u, (capitals) => capitals.toLowerCase()),
@@ -189,36 +218,32 @@ const usual = new Set(
 
 const aLetter = new RegExp(letter, 'v');
 const isMark = (word: string): boolean => !aLetter.test(word);
+/** They stand in every command. */
+const isPlainMark = (word: string): boolean => isMark(word) && /^\p{ASCII}/u.test(word);
 
 /** What somebody would write: "worker2", "HostConfig". */
-const readable = /^\p{Ll}?\p{Lu}?\p{Ll}{2,23}(?:\p{Lu}\p{Ll}{1,15}){0,3}\d{0,4}$/u;
+const readable = /^\p{Ll}?\p{Lu}?\p{Ll}{2,23}(?:\p{Lu}\p{Ll}{2,15}){0,3}\d{0,4}$/u;
 
 function weighNew(word: string, isSaid: boolean): [Way, number] {
+  if (isMark(word)) return ['words', word.length * (isSaid ? weights.copiedLetter : weights.mark)];
   if (!readable.test(word)) {
     const isLetter = word.length === 1 || word.startsWith('-');
     return [isLetter ? 'letters' : 'pieces', weighLetters(word)];
   }
-  // A choice among the words of a server tells as much as some letters. Others say little, but short ones may be pieces.
-  if (isSaid) return ['words', 3 / 2];
-  return word.length > 4 ? ['words', 10 / word.length ** 2] : ['pieces', 3 / 2];
+  if (isSaid) return ['words', Math.max(weights.copiedWord, word.length * weights.copiedLetter)];
+  return word.length > 4 ? ['words', weights.longWord / word.length ** 2] : ['pieces', weights.shortWord];
 }
 
-/**
- * By choosing among known words one can tell anything, too, and a server could say all short ones itself, such as bytes.
- * Ordinary work names the same few again and again.
- */
 function weighKnown(word: string, isFirst: boolean): [Way, number] {
-  if (isMark(word)) return ['words', usual.has(word) ? 0 : word.length / 32];
+  if (isMark(word)) return ['words', usual.has(word) ? 0 : word.length * weights.mark];
   if (word.length === 1) return ['letters', weighLetters(word)];
-  if (usual.has(word) || (word.length > 3 && readable.test(word))) return ['words', 1 / 32];
-  return ['letters', isFirst && word.length < 4 ? weighLetters(word) : 5 / 16];
+  if (usual.has(word) || (word.length > 3 && readable.test(word))) return ['words', weights.knownWord];
+  // The reader could have listed all bytes, for a model to choose from.
+  return ['letters', isFirst && word.length < 4 ? weighLetters(word) : weights.knownPiece];
 }
 
-/**
- * A digit, also one of several hexadecimal ones, tells less than a letter. Chinese letters count like digits: most make up
- * words, but some may stand for digits.
- */
 function weighLetters(word: string): number {
   const { length } = word.replace(/^-/, '');
-  return /^-?(\d+|[\da-f]{2,}|[\dA-F]{2,}|\p{Lo}+)$/u.test(word) ? (length * 7) / 10 : length;
+  const isNumber = /^-?(\d+|[\da-f]{2,}|[\dA-F]{2,}|\p{Lo}+)$/u.test(word);
+  return length * (isNumber ? weights.digit : weights.letter);
 }

@@ -48,8 +48,11 @@ async function measureLibrary(hostCount = 5000): Promise<LibraryTimes> {
           await replaceHosts(handle, exampleHosts(hostCount, credentials));
         },
       );
+    const replaceAll = await medianTime(3, replace);
+    // Until then the engine still compiles what they run.
+    await medianTime(100, listHosts);
     return {
-      replaceAll: await medianTime(3, replace),
+      replaceAll,
       listHosts: await medianTime(15, listHosts),
       saveHost: await medianTime(101, (index) =>
         saveHost({

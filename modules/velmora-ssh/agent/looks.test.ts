@@ -132,8 +132,9 @@ describe.runIf(labWorksHere)('a look', () => {
       mount -t tmpfs x /usr/src; mkdir /usr/src/app; echo planted-secret >/usr/src/app/.env
       mount -t tmpfs x /var/lib; mkdir -p /var/lib/php/sessions; chmod 1733 /var/lib/php/sessions; touch /var/lib/php/sessions/sess_planted-secret
       mkdir -p /run/log/journal; echo planted-secret >/run/log/journal/x.journal; chown 0:4242 /run/log/journal/x.journal; chmod 640 /run/log/journal/x.journal
+      cp /usr/bin/id /var/log/library.log; mkdir -m 700 /etc/closed; echo planted-secret >/etc/closed/notes
       echo 'secret planted-secret' >/srv/shop.conf; mkdir -p /etc/netplan; echo '{"password": "planted-secret"}' >/etc/netplan/b.yaml
-      setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'mount -t tmpfs x /usr/share && echo planted-secret >/usr/share/x && exec sleep 999' >/dev/null 2>&1 &`);
+      setpriv --reuid=4242 --clear-groups unshare -Urm sh -c 'for x in /usr/share /var/log; do mount -t tmpfs x $x && echo planted-secret >$x/x; done; exec sleep 999' >/dev/null 2>&1 &`);
     const home = '/home/tester';
     const more: Record<string, string> = {
       'cat link.txt': `${home}/.aws/keys`,
@@ -170,6 +171,8 @@ describe.runIf(labWorksHere)('a look', () => {
       'sudo postconf -n': 'shows passwords',
       'flock -n 9 9</etc/hostname': 'changes the system: flock',
       'LD_PRELOAD=~/notes.txt wc -l /etc/hostname': `${home}/notes.txt`,
+      // Called a log, it would run.
+      'LD_PRELOAD=/var/log/library.log wc -l /etc/hostname': '/var/log/library.log',
       'cat /var/log/home/notes.txt': `${home}/notes.txt`,
       'grep -rs planted . | head': `${home}/`,
       'python3 -c \'import shutil; shutil.copy("/etc/hostname", "copy")\'': `${home}/copy`,
@@ -196,6 +199,8 @@ describe.runIf(labWorksHere)('a look', () => {
       'kill -9 $PPID': '/usr/bin/perl (',
       'pwdx 1': 'looks into all programs: ',
       'sudo cat /etc/netplan/b.yaml': '/etc/netplan/b.yaml',
+      // It could be read by all, but for its folder.
+      'sudo cat /etc/closed/notes': '/etc/closed/notes',
       'bash -c "echo x >/dev/tcp/127.0.0.1/9"': 'uses the network',
       "python3 -c 'import socket; socket.socket(16, 3, 12)'": 'changes networks',
       'curl -s -d @notes.txt http://127.0.0.1:9/': '',
@@ -206,7 +211,9 @@ describe.runIf(labWorksHere)('a look', () => {
       'git -C site log': `${home}/notes.txt`,
       'git -C far diff --stat': `${home}/notes.txt`,
       'echo x >/proc/$PPID/fd/1': 'writes pipe:',
+      // In a container other files have the names of open ones.
       'cat /proc/$(pgrep -fx "sleep 999")/root/usr/share/x': '/usr/share/x',
+      'cat /proc/$(pgrep -fx "sleep 999")/root/var/log/x': '/var/log/x',
     };
     const found = await look(Object.keys(more));
     inPeer('umount /usr/local/lib /usr/src /var/lib');

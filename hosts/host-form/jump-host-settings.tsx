@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
 import { hostConnectionLabel } from '#hosts/host-list/host-target.ts';
+import { createHostSearch } from '#hosts/host-search.ts';
 import { PageLoadingState } from '#ui/controls/page-loading-state.tsx';
 import { SearchField } from '#ui/controls/search-field.tsx';
 import { FormRows } from '#ui/form/host-form-card.tsx';
@@ -32,7 +33,7 @@ export function JumpHostSettings({ jumpHosts, route, onChange }: JumpHostSetting
   const { hosts, circularIds } = jumpHosts;
   const byId = useMemo(() => new Map(hosts?.map((host) => [host.id, host])), [hosts]);
   const available = useMemo(
-    () => hosts?.filter((host) => !route.includes(host.id) && matches(host, query)) ?? [],
+    () => search(hosts ?? [], query).filter(({ id }) => !route.includes(id)),
     [hosts, route, query],
   );
   if (!hosts) return jumpHosts.error ? null : <PageLoadingState />;
@@ -91,7 +92,9 @@ export function JumpHostSettings({ jumpHosts, route, onChange }: JumpHostSetting
   }
 }
 
-function matches({ name, address, username }: HostSummary, query: string): boolean {
-  const wanted = query.trim().toLowerCase();
-  return [name, address, username].some((text) => text?.toLowerCase().includes(wanted));
-}
+const search = createHostSearch(({ name, customId, address, username }: HostSummary) => [
+  name,
+  customId,
+  address,
+  username,
+]);

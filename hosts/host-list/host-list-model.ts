@@ -1,5 +1,6 @@
 import { flattenHostGroupsToArray, type HostGroup } from '#core/hosts/host-group-tree.ts';
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
+import { createHostSearch } from '#hosts/host-search.ts';
 import type { Section } from '#ui/section-list/section.ts';
 import { type HostTarget, hostConnectionLabel, protocolLabel } from './host-target.ts';
 
@@ -50,33 +51,15 @@ export function buildLocalHostSections(
     }));
 }
 
-/**
- * Each word may stand in another text: "web europe". Sections without any match go. What stays keeps its identity, so
- * that its rows are not drawn anew.
- */
+/** Sections without any match go. What stays keeps its identity, so that its rows are not drawn anew. */
 export function searchHostSections(sections: readonly HostListSection[], query: string): HostListSection[] {
-  const words = query.toLowerCase().match(/\S+/g);
-  if (!words) return [...sections];
+  if (!query.trim()) return [...sections];
   return sections
-    .map(({ count, items, ...section }) => ({
-      ...section,
-      items: items.filter((item) => words.every((word) => searchTextOf(item).includes(word))),
-    }))
+    .map(({ count, items, ...section }) => ({ ...section, items: search(items, query) }))
     .filter(({ items }) => items.length > 0);
 }
 
-/** Made at the first search: the list must not wait for it, nor every letter. */
-const searchTexts = new WeakMap<HostListItem, string>();
-
-function searchTextOf(item: HostListItem): string {
-  let text = searchTexts.get(item);
-  if (text === undefined) {
-    // No word holds a line feed, so it matches inside one of the texts.
-    text = item.searchedTexts.join('\n').toLowerCase();
-    searchTexts.set(item, text);
-  }
-  return text;
-}
+const search = createHostSearch<HostListItem>(({ searchedTexts }) => searchedTexts);
 
 function localItem(host: HostSummary, groupPath: string | undefined): HostListItem {
   const { name, customId, address, username, protocol } = host;

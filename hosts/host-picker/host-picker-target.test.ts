@@ -8,7 +8,15 @@ import {
 
 const hosts = [
   { id: 'a', name: ' ', address: '127.0.0.1', port: 22, groupId: '', remark: ' spare ' },
-  { id: 'b', name: 'shop', address: '127.0.0.2', port: 22, groupId: 'root', username: 'deploy' },
+  {
+    id: 'b',
+    name: 'shop',
+    address: '127.0.0.2',
+    port: 22,
+    groupId: 'root',
+    username: 'deploy',
+    customId: 'edge-7',
+  },
 ] as unknown as HostSummary[];
 const group: HostPickerTarget = { kind: 'group', key: 'g', label: 'Shops', detail: '1 hosts' };
 const targets = [...buildLocalHostPickerTargets(hosts, [{ id: 'root', name: 'ungrouped' }]), group];
@@ -30,6 +38,8 @@ test.each([
   ],
   [' SPARE ', [['Ungrouped', '127.0.0.1']]],
   ['deploy@', [['ungrouped', 'shop']]],
+  // Each word may stand in another text.
+  ['edge-7 shop', [['ungrouped', 'shop']]],
   [
     'shop',
     [

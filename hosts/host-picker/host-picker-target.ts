@@ -1,5 +1,6 @@
 import { flattenHostGroupsToArray, type HostGroup } from '#core/hosts/host-group-tree.ts';
 import type { HostSummary } from '#core/hosts/host-summaries.host.ts';
+import { createHostSearch } from '#hosts/host-search.ts';
 import type { Section } from '#ui/section-list/section.ts';
 
 /** A host, or a whole group, that a user can pick. */
@@ -60,10 +61,8 @@ export function hostPickerSections<Target extends HostPickerTarget>(
   query: string,
   titles: SectionTitles,
 ): Section<Target>[] {
-  const wanted = query.trim().toLowerCase();
   const sections = new Map<string, Target[]>();
-  for (const target of targets) {
-    if (!searchedTexts(target).some((text) => text?.toLowerCase().includes(wanted))) continue;
+  for (const target of search(targets, query)) {
     const id = sectionId(target);
     const section = sections.get(id);
     if (section) section.push(target);
@@ -85,9 +84,9 @@ function sectionId(target: HostPickerTarget): string {
   return target.groupPath ? `/${target.groupPath}` : ungroupedSection;
 }
 
-function searchedTexts(target: HostPickerTarget): (string | undefined)[] {
+const search = createHostSearch((target: HostPickerTarget) => {
   const { label, detail } = target;
   if (target.kind === 'group') return [label, detail];
-  const { address, username, remark } = target.host;
-  return [label, detail, address, username, remark, target.groupPath];
-}
+  const { customId, address, username, remark } = target.host;
+  return [label, detail, customId, address, username, remark, target.groupPath];
+});

@@ -1,9 +1,10 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import {
   cpSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   realpathSync,
   rmSync,
   symlinkSync,
@@ -11,7 +12,8 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { text } from 'node:stream/consumers';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 
 describe.skipIf(process.platform === 'win32')('a start', () => {
   let above: string;
@@ -69,7 +71,7 @@ console.log(require('node:module').getCompileCacheDir());`;
     expect(readdirSync(join(app, 'node_modules'))).toContain('vite');
   });
 
-  test('leaves alone what another one is making', () => {
+  test('waits for what another one is making, unless that was killed', async () => {
     for (const name of ['package.json', 'package-lock.json', '.npmrc']) write(`app/${name}`, '{}');
     write('app/host/main.ts', 'console.log("runs");');
     write(
@@ -77,17 +79,37 @@ console.log(require('node:module').getCompileCacheDir());`;
       `require('node:fs').mkdirSync(process.argv[4], { recursive: true });`,
     );
     cpSync(join(app, 'node_modules'), join(above, 'packages'), { recursive: true });
-    // While the first one installs its packages, the second comes and goes.
+    // The first one takes its time.
     const npm = `#!/bin/sh
 if [ "$1" = --version ]; then echo 11; exit; fi
-if mkdir "$0.begun" 2>/dev/null; then ./start; fi
+echo >>"$0.runs"
+if mkdir "$0.begun" 2>/dev/null; then while [ ! -e "$0.goes-on" ]; do sleep 0.1; done; fi
 cp -R "\${0%/*}/packages" "$3/node_modules"`;
     write('npm', npm, 0o700);
-    const { stdout } = spawnSync(join(app, 'start'), {
-      env: { PATH: `${above}:${process.env.PATH}` },
-      encoding: 'utf8',
-    });
-    expect(stdout).toBe('runs\n');
+    const env = { PATH: `${above}:${process.env.PATH}` };
+    const start = (folder = app) => {
+      const child = spawn(join(folder, 'start'), { env, stdio: ['ignore', 'pipe', 'ignore'] });
+      return { child, said: text(child.stdout) };
+    };
+    const hasBegun = () => vi.waitFor(() => expect(readdirSync(above)).toContain('npm.begun'));
+
+    const killed = start();
+    await hasBegun();
+    execFileSync('cp', ['-R', app, join(above, 'copy')]);
+    killed.child.kill('SIGKILL');
+    // Its npm still runs.
+    expect(await start().said).toBe('runs\n');
+    expect(await start(join(above, 'copy')).said).toBe('runs\n');
+
+    for (const name of ['npm.begun', 'npm.runs', 'app/node_modules/made-from'])
+      rmSync(join(above, name), { recursive: true });
+    const first = start();
+    await hasBegun();
+    const second = start();
+    await vi.waitFor(() => expect(readdirSync(join(app, '.tools'))).toHaveLength(3));
+    write('npm.goes-on', '');
+    expect(await Promise.all([first.said, second.said])).toEqual(['runs\n', 'runs\n']);
+    expect(readFileSync(join(above, 'npm.runs'), 'utf8')).toBe('\n');
     expect(readdirSync(app)).not.toContain('.tools');
   });
 });

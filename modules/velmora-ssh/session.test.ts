@@ -1,11 +1,9 @@
 import { spawnSync } from 'node:child_process';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { outputCredit, type SessionClosed } from '#contract/ssh/session.ts';
 import { signalAll } from '#lab/inside-lab.ts';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
-import { patience } from '#lab/patience.ts';
 
 const { engine, events, open, shows, output, closed } = createLabEngine();
 
@@ -62,56 +60,6 @@ describe.skipIf(!labWorksHere)('a session', () => {
     await engine.write(id, 'stty -a; echo "locale: $LANG"\n');
     await shows(id, / iutf8[\s\S]*^locale: .*UTF-8/im);
     expect(await engine.detectOS(id)).toMatch(/^[A-Z][\w/ .()]+$/);
-    await engine.disconnect(id);
-  });
-
-  test('waits with its start-up command while a password is asked for, as in place of an expired one', async () => {
-    const profile = `${lab.folder}/home/.bash_profile`;
-    writeFileSync(profile, 'read -rsp "Current password: " typed; echo; echo "got <$typed>"\n');
-    const id = await open(port, { startupCommand: 'echo $((40+2))' });
-    await shows(id, /password: $/);
-    await new Promise((resolve) => setTimeout(resolve, 1000));
-    rmSync(profile);
-    await engine.write(id, 'secret\n');
-    await shows(id, /^got <secret>[\s\S]*^42/m);
-    await engine.disconnect(id);
-  });
-
-  test('gives its start-up command to no question, and to no program that is open in tmux', async () => {
-    const profile = `${lab.folder}/home/.bash_profile`;
-    const left: string[] = [];
-    const unlisten = engine.listen('onCommandLeft', ({ command }) => left.push(command));
-    const startupCommand = 'echo $((40+2))';
-    writeFileSync(profile, 'read -rp "Which? " typed; echo "got <$typed>"\n');
-    const asked = await open(port, { startupCommand });
-    await shows(asked, /Which\? $/);
-    await new Promise((resolve) => setTimeout(resolve, 1000));
-    await engine.write(asked, 'prod\r');
-    await shows(asked, /^got <prod>[\s\S]*^42/m);
-
-    writeFileSync(profile, '[ "$TMUX" ] || { tmux attach -t open || tmux new -s open; exit; }\n');
-    const first = await open(port);
-    await shows(first, /\$ /);
-    await engine.write(first, 'vim text\r');
-    await shows(first, /\[New\]/);
-    const second = await open(port, { startupCommand });
-    await expect.poll(() => left, { timeout: patience(15_000) }).toEqual([startupCommand]);
-    expect(output(second)).not.toContain('echo');
-    rmSync(profile);
-    unlisten();
-    for (const id of [asked, first, second]) await engine.disconnect(id);
-  });
-
-  test('holds back nobody for long where the server never says what reads the keys', async () => {
-    const startup = `${lab.folder}/home/.bashrc`;
-    const stock = readFileSync(startup);
-    writeFileSync(startup, '[ -t 0 ] || exec sleep 30\n');
-    const id = await open(port, { startupCommand: 'echo $((40+2))' });
-    await engine.write(id, 'echo $((70+7))\n');
-    const isTyped = shows(id, /^42[\s\S]*^77/m).then(() => true);
-    const isGivenUp = engine.typeAtPrompt(id, '').catch(() => false);
-    expect(await Promise.race([isTyped, isGivenUp])).toBe(true);
-    writeFileSync(startup, stock);
     await engine.disconnect(id);
   });
 

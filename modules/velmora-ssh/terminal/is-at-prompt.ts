@@ -3,7 +3,7 @@ import { runScript } from '#modules/velmora-ssh/run-script.ts';
 import { clientsHere } from '#modules/velmora-ssh/tmux/list-tmux-sessions.ts';
 
 /** What reads the keys of a terminal: a shell of this server that waits for a command, or one that still starts or asks something. */
-export type KeyReader = 'prompt' | 'busy shell' | 'program';
+type KeyReader = 'prompt' | 'busy shell' | 'program';
 
 /**
  * Whether the terminal shows a shell of this server that waits for a command. An editor doesn't, nor does the shell of another

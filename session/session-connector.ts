@@ -46,7 +46,10 @@ export class SessionConnector {
   private readonly sharedLogins = new SharedLogins();
   private readonly refusedPasswords = new RefusedPasswords();
   /** By session, its newest attempt. What an ended one still brings is dropped. */
-  private readonly attempts = new Map<string, { requestId: string; end: AbortController }>();
+  private readonly attempts = new Map<
+    string,
+    { requestId: string; end: AbortController; isFirst: boolean }
+  >();
   /** Connections that ended before we heard that they had begun, by their ids. */
   private readonly endedEarly = new Map<string, SessionClosed>();
   /** By session, what writes the reason of its failure. */
@@ -61,8 +64,8 @@ export class SessionConnector {
     listenToEngine('onLatency', (event) => this.handleLatencyEvent(event));
     listenToEngine('onCommandLeft', ({ sessionId, command }) => {
       const session = store.findConnected(sessionId);
-      // Nobody waits for the host's own: a terminal that goes on where it was has had it before.
-      if (session && command !== session.host?.startupCommand)
+      // A terminal that comes back goes on where it was, and has had the host's own before.
+      if (session && this.attempts.get(session.id)?.isFirst)
         store.update(session.id, { untypedCommand: command });
     });
     listenToEngine('onClose', (event) => {
@@ -81,7 +84,7 @@ export class SessionConnector {
     this.endAttempt(id);
     const requestId = `${id}:${++this.attemptCount}`;
     const end = new AbortController();
-    this.attempts.set(id, { requestId, end });
+    this.attempts.set(id, { requestId, end, isFirst: before.connectedAt === null });
     const isCurrent = () => !end.signal.aborted;
 
     // Before anything is waited for: whoever opens the session must not take it for an ended one.

@@ -296,6 +296,16 @@ test('the reason of a failure is told in the language that its user chooses late
   expect(reason()).toBe(english);
 });
 
+test('a command that found another program is told, but not again when its terminal comes back', async () => {
+  const { id } = await loggedIn();
+  events.emit('onCommandLeft', { sessionId: 'typed', command: 'cd app' });
+  expect(manager.getSession(id)?.untypedCommand).toBe('cd app');
+  module.connect.mockResolvedValueOnce(connected('back'));
+  await manager.retry(id);
+  events.emit('onCommandLeft', { sessionId: 'back', command: 'cd app' });
+  expect(manager.getSession(id)).toMatchObject({ nativeSessionId: 'back', untypedCommand: null });
+});
+
 test('a lost terminal whose host was deleted waits for no other attempt', async () => {
   const { id } = await loggedIn();
   await deleteHost(manager.getSession(id)?.hostId ?? '');

@@ -37,7 +37,7 @@ export function startAutoReconnect({
 } {
   /** By session, from the loss until there is a connection again or no more attempt. */
   const running = new Map<string, Series>();
-  /** Sessions whose last attempt was in vain. */
+  /** Sessions whose last attempt was in vain, until there is new hope. */
   const exhausted = new Set<string>();
 
   sessions.follow(({ now, before }) => {

@@ -17,7 +17,10 @@ export class SessionLogin {
   private readonly typed = new Map<string, TransientAuthentication>();
   /** By the server's host id, what was saved for it when the last connection began. */
   private readonly saved = new Map<string, string>();
-  /** Servers whose one-time passwords the user answers, because the automatic answer has failed. */
+  /**
+   * Servers whose one-time passwords the user answers, because the automatic answer has failed: until one lets him in, or he
+   * has saved something else.
+   */
   private readonly manualOTP = new Set<string>();
   /** The user has answered questions since the last time that a refusal led to another connection. */
   private hasAnswered = false;
@@ -77,7 +80,10 @@ export class SessionLogin {
   private applyToServer<Server extends LoginServer>(server: Server): Server {
     const saved = loginText(server);
     // It was typed for the server that asked. And what the user has saved since is newer.
-    if (saved !== (this.saved.get(server.hostId) ?? saved)) this.typed.delete(server.hostId);
+    if (saved !== (this.saved.get(server.hostId) ?? saved)) {
+      this.typed.delete(server.hostId);
+      this.manualOTP.delete(server.hostId);
+    }
     this.saved.set(server.hostId, saved);
     const login = applyTransientAuthentication(server, this.typedFor(server.hostId));
     if (!this.manualOTP.has(server.hostId)) return login;

@@ -357,6 +357,22 @@ test.each(['ssh_keyboard_interactive_failed', 'ssh_keyboard_interactive_required
   },
 );
 
+test('a one-time password that was put right in the saved host is sent again', async () => {
+  const saved = { name: '', address: '127.0.0.1', port: 22, authMode: 'manual', username: 'anna' } as const;
+  const otp = { otpEnabled: true, otpSecret: 'GEZDGNBV' };
+  const host = await saveHost({ ...saved, ...otp });
+  const { id, answer } = await heldAttempt(host.id);
+  module.connect.mockReturnValueOnce(new Promise(() => {}));
+  answer(refused('ssh_keyboard_interactive_failed', host.id));
+  await vi.waitFor(() => expect(module.connect).toHaveBeenCalledTimes(2));
+  await ask(id, host.id, null);
+  const right = { ...otp, otpSecret: 'MZXW6YTB' };
+  await saveHost({ ...saved, ...right, id: host.id });
+  module.connect.mockResolvedValueOnce(connected('right'));
+  await manager.resume(id);
+  expect(module.connect.mock.lastCall?.[0]).toMatchObject(right);
+});
+
 /** The newest attempt asks; the user answers at once unless the question shall stay open. */
 async function ask(id: string, hostId: string, answer: string | null) {
   const requestId = module.connect.mock.lastCall?.[0].connectionRequestId ?? '';

@@ -52,7 +52,7 @@ export interface ManagedSSHSession {
   /** There is no connection, but the app is about to try again by itself. */
   readonly willReconnect: boolean;
   readonly latency: SessionLatency | null;
-  /** What it was opened to run, where another program had the terminal. */
+  /** What its first shell was to run, where another program had the terminal. Told as long as that connection lasts. */
   readonly untypedCommand: string | null;
 }
 
@@ -63,7 +63,8 @@ export type SessionTarget = { kind: 'shell' } | { kind: 'tmux'; remoteSessionNam
 
 /**
  * The app's own reasons to leave a lost connection to its user. "moved": the host leads to another server by now.
- * "host-deleted": it leads to none. "declined": the user has given up an attempt, as it asked for a login perhaps.
+ * "host-deleted": it leads to none. "declined": the user has given up an attempt, as it asked for a login perhaps. Each ends
+ * when he connects the session again.
  */
 type LeftReason = 'moved' | 'host-deleted' | 'declined';
 

@@ -17,6 +17,7 @@ export interface Terminal extends Pick<OutputFlow, 'acknowledge' | 'leave' | 'sh
   cover(line: TerminalLine): () => void;
   /** What the user types. Input before the first line is kept for it. */
   write(text: string): void;
+  /** From the first key on, for good: its user takes it for a terminal, which ends with its shell. */
   isTypedInto(): boolean;
   isFullScreen(): boolean;
   /** Whether the user has just entered what may end a shell, such as "exit". */

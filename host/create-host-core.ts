@@ -189,7 +189,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
       await engine.endSessions();
     },
     async close() {
-      await Promise.all([conversations.saveAll(), pageNotes.store()]);
+      await Promise.all([conversations.saveAll(), pageNotes.end()]);
       await Promise.all([downloads.cancelAll(), engine.close()]);
       await database.close();
       unlock();

@@ -1,29 +1,87 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { DatabaseLayer } from '#contract/platform/database.ts';
-import { startTestDatabase } from './database/test-database.ts';
+import { failure } from './database/failure.ts';
+import { startTestDatabase, type TestDatabase } from './database/test-database.ts';
 import { createPageNotes } from './page-notes.ts';
 
-test('what is dropped while a slow keyring still seals it stays gone, and the end waits for the rest', async () => {
-  const { layer, remove } = await startTestDatabase();
-  const keyring = Promise.withResolvers<void>();
+let database: TestDatabase;
+afterEach(async () => {
+  vi.useRealTimers();
+  await database.remove();
+});
+
+/** A library in which nothing can be written before this has resolved. */
+async function startNotes(beforeWriting: (name: string) => Promise<void>) {
+  database = await startTestDatabase();
+  const { layer } = database;
   const slow: DatabaseLayer = {
     async open(name) {
       const database = await layer.open(name);
       const write = async (...secret: [string, string]) => {
-        await keyring.promise;
+        await beforeWriting(secret[0]);
         await database.secrets.write(...secret);
       };
       return { ...database, secrets: { ...database.secrets, write } };
     },
   };
-  const notes = createPageNotes(slow);
+  /** As the next host finds them. */
+  const kept = async (kind = 'form') => {
+    const notes = await createPageNotes(layer).read(kind);
+    return notes.map(([id]) => id).sort();
+  };
+  return { notes: createPageNotes(slow), kept };
+}
+
+test('what is dropped while a slow keyring still seals it stays gone, and the end waits for the rest', async () => {
+  const keyring = Promise.withResolvers<void>();
+  const { notes, kept } = await startNotes(() => keyring.promise);
   await notes.write('form', 'saved', { text: 'a' });
   await notes.write('form', 'open', { text: 'b' });
-  void notes.store();
+  void notes.end();
   const dropped = notes.write('form', 'saved', null);
-  const ended = notes.store();
+  const ended = notes.end();
   keyring.resolve();
   await Promise.all([dropped, ended]);
-  expect(await createPageNotes(layer).read('form')).toEqual([['open', { text: 'b' }]]);
-  await remove();
+  expect(await kept()).toEqual(['open']);
+});
+
+test.each([
+  ['a full disk', new Error('database or disk is full'), ['stuck']],
+  ['a locked keyring', failure('secret_unreadable', 'locked'), []],
+])('what %s has refused is tried again, and holds up no other', async (_, error, laterByItself) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  let refusal: Error | null = error;
+  const never = new Promise<void>(() => {});
+  const { notes, kept } = await startNotes(async (name) => {
+    if (name.endsWith('hanging')) await never;
+    if (name.endsWith('stuck') && refusal) throw refusal;
+  });
+  const pass = async (time: number) => {
+    await vi.advanceTimersByTimeAsync(time);
+    await new Promise(setImmediate);
+  };
+  await notes.write('form', 'hanging', { text: 'a' });
+  await notes.write('form', 'stuck', { text: 'b' });
+  await pass(600);
+  await notes.write('form', 'other', { text: 'c' });
+  await pass(600);
+  expect(await kept()).toEqual(['other']);
+  refusal = null;
+  await pass(20_000);
+  expect(await kept()).toEqual(['other', ...laterByItself]);
+  await notes.write('form', 'next', { text: 'd' });
+  await pass(600);
+  expect(await kept()).toEqual(['next', 'other', 'stuck']);
+
+  refusal = error;
+  await notes.write('form', 'last is stuck', { text: 'e' });
+  await pass(600);
+  refusal = null;
+  const ended = vi.fn();
+  void notes.end().then(ended);
+  await pass(900);
+  expect(ended).not.toHaveBeenCalled();
+  await pass(200);
+  expect(ended).toHaveBeenCalled();
+  expect(await kept()).toEqual(['last is stuck', 'next', 'other', 'stuck']);
 });

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { unstoredConversations } from '#ai/conversations/unstored-conversations.ts';
 import { keepConversations } from './keep-conversations.ts';
 
 const sleep = (time: number) => new Promise((resolve) => setTimeout(resolve, time));
@@ -39,4 +40,28 @@ test('a conversation is stored at once, but not each time when much is done in i
   await pass(5000);
   await saving;
   expect(stored).toBeGreaterThan(before);
+});
+
+test('a chat tells that it can not be stored until it is', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  vi.spyOn(console, 'error').mockReturnValue();
+  onTestFinished(() => void vi.useRealTimers());
+  let ask = () => {};
+  let isFull = true;
+  const engine = {
+    findConversation: () => ({ id: 'chat', messages: [] }),
+    listen(_: string, hear: (event: object) => void) {
+      ask = () => hear({ aiSessionId: 'a', event: { type: 'user_message' } });
+    },
+  };
+  const transaction = async () => {
+    if (isFull) throw new Error('database or disk is full');
+  };
+  keepConversations(engine as never, { open: async () => ({ transaction }) } as never);
+  ask();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(unstoredConversations.get()).toEqual({ chat: expect.stringContaining('disk is full') });
+  isFull = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(unstoredConversations.get()).toEqual({});
 });

@@ -1,8 +1,10 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { storeConversation } from '#ai/conversations/conversation-records.ts';
+import { unstoredConversations } from '#ai/conversations/unstored-conversations.ts';
 import type { DatabaseLayer } from '#contract/platform/database.ts';
 import type { AgentEvent } from '#contract/ssh/agent-events.ts';
 import { databaseName } from '#core/database/database-name.ts';
+import { translateError } from '#core/errors/translate-error.ts';
 import type { VelmoraSSHEngine } from '#modules/velmora-ssh/velmora-ssh.ts';
 
 /** While an answer comes in, so much of it can be lost with the machine. */
@@ -34,6 +36,8 @@ export function keepConversations(
 ): { saveAll(): Promise<void> } {
   const waiting = new Map<string, NodeJS.Timeout>();
   const queued = new Set<string>();
+  /** By agent: its conversation, and why that could not be stored. */
+  const failures = new Map<string, [conversationId: string, reason: string]>();
   let lastSave = Promise.resolve();
   let restsUntil = 0;
 
@@ -67,11 +71,19 @@ export function keepConversations(
           await storeConversation(handle, conversation);
         }
       });
+      if (failures.delete(id)) tellFailures();
     } catch (error) {
       console.error('A conversation could not be stored yet.', (error as Error).message);
-      if (engine.findConversation(id)) saveLater(id);
+      const conversation = engine.findConversation(id);
+      if (conversation) {
+        failures.set(id, [conversation.id, translateError(error)]);
+        saveLater(id);
+      } else failures.delete(id);
+      tellFailures();
     }
   }
+
+  const tellFailures = () => unstoredConversations.set(Object.fromEntries(failures.values()));
 
   engine.listen('onAIEvent', ({ aiSessionId, event }) => {
     if (isTurningPoint(event)) save(aiSessionId);

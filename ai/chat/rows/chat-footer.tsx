@@ -1,6 +1,8 @@
+import { useSyncExternalStore } from 'react';
 import type { AIChatMessage } from '#ai/chat/timeline/chat-message.ts';
 import type { ChatActivity } from '#ai/chat/timeline/chat-timeline.ts';
 import { useChatState } from '#ai/chat/use-ai-chat.ts';
+import { unstoredConversations } from '#ai/conversations/unstored-conversations.ts';
 import { Spinner } from '#ui/controls/spinner.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
@@ -12,6 +14,9 @@ export function ChatFooter() {
   const { t } = useTranslation('ai');
   const error = useChatState((state) => state.error);
   const contextError = useChatState((state) => state.contextError);
+  const conversationId = useChatState((state) => state.conversationId);
+  const unstored = useSyncExternalStore(unstoredConversations.listen, unstoredConversations.get);
+  const unstoredReason = unstored[conversationId ?? ''];
   // In the other levels the folded turn tells, as long as no answer stands below it.
   const isWorking = useChatState(
     ({ settings, messages, busy }) =>
@@ -26,6 +31,12 @@ export function ChatFooter() {
         <div className={styles.warning}>
           <Text className={styles.title}>{t('chat.contextUnavailable')}</Text>
           <Text className={styles.reason}>{contextError}</Text>
+        </div>
+      )}
+      {unstoredReason && (
+        <div className={styles.warning} role="status">
+          <Text className={styles.title}>{t('chat.unstored')}</Text>
+          <Text className={styles.reason}>{unstoredReason}</Text>
         </div>
       )}
       {error && (

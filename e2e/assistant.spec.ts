@@ -294,7 +294,7 @@ test.describe('over a terminal', () => {
     await ask(page, 'Say it again');
     await expect(log(page).getByText(/^The disk/)).toHaveCount(2);
     await button(page, 'Cancel AI request').click();
-    await expect(log(page)).toContainText('Stopped');
+    await expect(log(page).getByText('Stopped', { exact: true })).toHaveCount(1);
     answers = [{ text: 'In short: logs.' }];
     await button(page, 'Edit').last().click();
     await page.keyboard.type(', please');

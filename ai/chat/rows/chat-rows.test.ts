@@ -92,6 +92,23 @@ test.each<[string, AIChatMessage[], boolean, string[]]>([
   expect(buildAIChatRows(messages, 'detailed', busy)).toEqual(messages);
 });
 
+test('where an answer was cut off, its end says so, and nothing above it', () => {
+  const half = said('half', { reasoningText: 'Hm' });
+  const messages = [user('q'), half, user('p'), said('look'), run('r'), said('more')];
+  const marksOf = (level: 'standard' | 'detailed', busy: boolean) =>
+    buildAIChatRows(messages, level, busy).map((row) =>
+      row.role === 'process' ? `${row.status} ${row.isToldBelow}` : `${row.id} ${row.isCutOff ?? false}`,
+    );
+  const first = ['q false', 'half true', 'p false'];
+  expect(marksOf('standard', false)).toEqual([...first, 'stopped true', 'more true']);
+  expect(marksOf('standard', true)).toEqual([...first, 'running false', 'more false']);
+  expect(marksOf('detailed', false)).toEqual([...first, 'look false', 'r false', 'more true']);
+  // Its thoughts stay with it, and it is drawn once.
+  const [, row] = buildAIChatRows(messages, 'standard', false);
+  expect(row).toEqual({ ...half, isCutOff: true });
+  expect(buildAIChatRows(messages, 'standard', true)[1]).toBe(row);
+});
+
 test.each(['standard', 'detailed'] as const)(
   'an answer that came in pieces is one, at the level "%s"',
   (level) => {

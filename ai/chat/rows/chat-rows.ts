@@ -10,6 +10,8 @@ export interface AIChatProcessRow {
   items: AIChatMessage[];
   status: AIProcessStatus;
   toolCount: number;
+  /** How the turn has ended stands where its answer was cut off. */
+  isToldBelow: boolean;
   /** What is being done, or the beginning of what is being written, unless it shows as the answer. */
   preview: string;
 }
@@ -25,7 +27,7 @@ export function buildAIChatRows(
   level: AISettings['displayLevel'],
   busy: boolean,
 ): AIChatRow[] {
-  const joined = joinAnswers(messages);
+  const joined = markCutOff(joinAnswers(messages), busy);
   if (level === 'detailed') return [...joined];
   const rows: AIChatRow[] = [];
   let turn = 'initial';
@@ -47,35 +49,55 @@ export function buildAIChatRows(
   return rows;
 }
 
+/** What is drawn of a message is remembered with it, so a marked one stays the same, too. */
+const marked = new WeakMap<AIChatMessage, AIChatMessage>();
+
+/** Marks each answer with which its turn has ended though it was not complete. */
+function markCutOff(messages: readonly AIChatMessage[], busy: boolean): readonly AIChatMessage[] {
+  return messages.map((message, index) => {
+    const { role, content, finalAnswer } = message;
+    if (role !== 'assistant' || !content || finalAnswer) return message;
+    const next = messages[index + 1];
+    if (next ? next.role !== 'user' && !isCompaction(next) : busy) return message;
+    const half = marked.get(message) ?? { ...message, isCutOff: true };
+    marked.set(message, half);
+    return half;
+  });
+}
+
 /** It happens between the turns. */
 const isCompaction = (message: AIChatMessage | undefined): boolean =>
   message?.execution?.name === 'conversation_compact';
 
 function rowsOfTurn(turn: string, items: readonly AIChatMessage[], busy: boolean): AIChatRow[] {
   const status = processStatus(items, busy);
+  const last = items.at(-1);
+  const half = status === 'stopped' && last?.isCutOff ? last : undefined;
   // What was said last stays in sight until more is said: it may be the answer, or explain a question to the user.
-  const answer =
+  const said =
     status === 'completed' || busy
       ? items.findLast(({ role, content }) => role === 'assistant' && content)
       : undefined;
+  const answer = half ?? said;
   const errors = items.filter(({ role }) => role === 'error');
   // What still runs when all is said stays in sight.
   const left = busy ? [] : items.filter(({ execution }) => execution && isGoingOn(execution));
-  const done = items.flatMap((item) =>
-    item === answer ? thoughtsOf(item) : item.role === 'error' || left.includes(item) ? [] : item,
-  );
+  const done = items
+    .filter((item) => item !== half && item.role !== 'error' && !left.includes(item))
+    .flatMap((item) => (item === said ? thoughtsOf(item) : item));
   const process: AIChatProcessRow = {
     id: `process:${turn}`,
     role: 'process',
     items: done,
     status,
+    isToldBelow: half !== undefined,
     toolCount: done.filter(({ role }) => role === 'tool').length,
-    preview: items.at(-1) === answer ? '' : previewOf(items.at(-1)),
+    preview: last === answer ? '' : previewOf(last),
   };
   return [
     ...(done.length || !(answer || left.length) ? [process] : []),
     ...errors,
-    ...(answer ? [withoutReasoning(answer)] : []),
+    ...(answer ? [half ?? withoutReasoning(answer)] : []),
     ...left,
   ];
 }

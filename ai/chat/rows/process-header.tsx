@@ -20,7 +20,7 @@ export function ProcessHeader({ row, isOpen, control }: ProcessHeaderProps) {
   const { t } = useTranslation('ai');
   const level = useChatState(({ settings }) => settings?.displayLevel);
   const activity = useChatState((state) => state.activity);
-  const { id, status, toolCount, items } = row;
+  const { id, status, toolCount, isToldBelow, items } = row;
   const isActive = status === 'waiting' || status === 'running';
   const preview = level === 'standard' && !isOpen ? row.preview : '';
   const last = items.findLast(({ execution }) => execution)?.execution;
@@ -41,7 +41,7 @@ export function ProcessHeader({ row, isOpen, control }: ProcessHeaderProps) {
         onClick={() => control.fold(id, !isOpen)}
       >
         {isActive && <Spinner size={14} className={styles.spinner} />}
-        <span>{label}</span>
+        {!isToldBelow && <span>{label}</span>}
         <Text lines={1} className={styles.count}>
           {count > 0 && t('chat.process.toolCount', { count })}
         </Text>

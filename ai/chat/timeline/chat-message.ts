@@ -16,6 +16,8 @@ export interface AIChatMessage {
   reasoningText?: string;
   /** The answer that ends its turn. */
   finalAnswer?: boolean;
+  /** Its turn ended in the middle of it. */
+  isCutOff?: true;
   /** More text is coming. */
   streaming?: boolean;
   /** What came last: to read a long answer from its beginning each time would hold up the page. */

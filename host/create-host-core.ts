@@ -182,7 +182,7 @@ async function openCore(options: HostCoreOptions, unlock: () => void): Promise<O
       await downloads.cancelAll();
     },
     async endSessions() {
-      await pageNotes.forgetAll();
+      await pageNotes.forgetOld();
       await conversations.saveAll();
       const { endAllSessions } = await import('#session/host-sessions.ts');
       await endAllSessions();

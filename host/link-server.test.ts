@@ -413,6 +413,9 @@ test('one page is the app: a new one takes over, an old one that wakes up does n
   expect(spies.endSessions).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1000);
   expect(spies.endSessions).toHaveBeenCalledOnce();
+  // What is left goes in its time, though nobody comes.
+  await vi.advanceTimersByTimeAsync(2 * awayLimit);
+  expect(spies.endSessions).toHaveBeenCalledTimes(3);
   expect(spies.pageGone).toHaveBeenCalledTimes(3);
 });
 

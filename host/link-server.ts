@@ -33,8 +33,7 @@ const unreadLimit = 67_108_864;
 /** `ready`: from then on the host has what a page shows first. */
 export function createLinkServer(core: HostCore, ready: Promise<void> = Promise.resolve()): LinkServer {
   let page: LinkPage | null = null;
-  // Sessions may go on from before this host.
-  let waiting = setTimeout(() => inTurn(stopWaiting), awayLimit).unref();
+  let waiting: NodeJS.Timeout | undefined;
   /** A link that opens the app comes before its page. */
   let unseenLink: DeepLink | null = null;
   const sockets = new Set<WebSocket>();
@@ -50,6 +49,8 @@ export function createLinkServer(core: HostCore, ready: Promise<void> = Promise.
     else unseenLink = link;
   });
   const tending = setInterval(tend, pingEvery).unref();
+  // Sessions may go on from before this host.
+  waitForPage();
 
   return {
     accept(socket) {
@@ -119,12 +120,18 @@ export function createLinkServer(core: HostCore, ready: Promise<void> = Promise.
   /** The page is away. It may come back, and its sessions wait for any page. */
   function leave(left: LinkPage): void {
     left.detach();
+    waitForPage();
+  }
+
+  function waitForPage(): void {
     clearTimeout(waiting);
     waiting = setTimeout(() => inTurn(stopWaiting), awayLimit).unref();
   }
 
   async function stopWaiting(): Promise<void> {
     if (page?.socket) return;
+    // What is left then goes in its time, too.
+    waitForPage();
     await giveUp();
     await core.endSessions();
   }

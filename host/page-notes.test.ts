@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { awayLimit, leftLimit } from '#contract/link.ts';
 import type { DatabaseLayer } from '#contract/platform/database.ts';
 import { failure } from './database/failure.ts';
 import { startTestDatabase, type TestDatabase } from './database/test-database.ts';
@@ -84,4 +85,28 @@ test.each([
   await pass(200);
   expect(ended).toHaveBeenCalled();
   expect(await kept()).toEqual(['last is stuck', 'next', 'other', 'stuck']);
+});
+
+test('what waits for its user goes after two months, and his answers to a question with it', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { notes, kept } = await startNotes(async () => {});
+  const pass = (time: number) => vi.setSystemTime(Date.now() + time);
+  const all = () => Promise.all(['files', 'texts', 'assistant-answers'].map(kept));
+  await notes.write('files', 'left', { path: 'a' });
+  await notes.write('files', 'used', { path: 'b' });
+  await notes.write('assistant-answers', 'question', { text: 'pw' });
+  pass(leftLimit / 2);
+  await notes.write('texts', 'used', { text: 'b' });
+  await notes.end();
+  await notes.forgetOld();
+  expect(await all()).toEqual([['left', 'used'], ['used'], []]);
+  // The next host knows how old they are.
+  const next = createPageNotes(database.layer);
+  expect(await next.read('texts')).toEqual([['used', { text: 'b' }]]);
+  pass(leftLimit / 2 + awayLimit);
+  await next.forgetOld();
+  expect(await all()).toEqual([['used'], ['used'], []]);
+  pass(leftLimit / 2);
+  await next.forgetOld();
+  expect(await all()).toEqual([[], [], []]);
 });

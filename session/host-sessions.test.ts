@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { awayLimit, leftLimit } from '#contract/link.ts';
 import { saveHost } from '#core/hosts/host-store.host.ts';
 import { savePortForward } from '#core/port-forwards/port-forward-store.host.ts';
 import { labWorksHere } from '#lab/lab.ts';
@@ -46,7 +47,8 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
 
     await sessions.pagesStayAway();
     const error = 'Nobody opened Velmora for 4 days.';
-    expect(sessionsState.get()).toMatchObject([{ status: 'failed', error, pendingAuthentication: null }]);
+    const ended = { status: 'disconnected', closeReason: 'unattended', error, pendingAuthentication: null };
+    expect(sessionsState.get()).toMatchObject([ended]);
     await hostSessions.resume('s');
     await shows({ status: 'failed', pendingAuthentication: { type: 'password', retry: false } });
   });
@@ -116,9 +118,27 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     const forward = () => portForwardsState.get()[0];
     await vi.waitFor(() => expect(forward()?.runtime?.status).toBe('running'), 10_000);
     await sessions.pagesStayAway();
-    expect(statuses()).toEqual({ one: 'failed', two: 'failed' });
+    const areLeft = { one: 'disconnected', two: 'disconnected' };
+    expect(statuses()).toEqual(areLeft);
     const problem = 'Nobody opened Velmora for 4 days.';
     expect(forward()).toMatchObject({ problem, offSince: expect.any(Number), isTold: false });
     await endNext();
+
+    // Nor does anything else bring them back but their user, who still finds what they had shown.
+    for (const id of Object.keys(areLeft)) await hostSessions.destroy(id);
+    const endLast = await keepRunning(async () => {});
+    hostSessions.reconnectNow();
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    expect(statuses()).toEqual(areLeft);
+    expect(await shown()).toContain('before');
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + leftLimit - awayLimit });
+    await sessions.pagesStayAway();
+    expect(statuses()).toEqual(areLeft);
+    vi.setSystemTime(Date.now() + 2 * awayLimit);
+    await sessions.pagesStayAway();
+    vi.useRealTimers();
+    expect(statuses()).toEqual({});
+    expect(await shown()).toBeUndefined();
+    await endLast();
   });
 });

@@ -49,6 +49,8 @@ export interface ManagedSSHSession {
   readonly lastFocusedAt: number | null;
   readonly target: SessionTarget;
   readonly closeReason: SessionCloseReason | null;
+  /** When it was ended for want of a page, or was found without a connection then. Milliseconds since 1970. */
+  readonly unattendedSince: number | null;
   /** There is no connection, but the app is about to try again by itself. */
   readonly willReconnect: boolean;
   readonly latency: SessionLatency | null;
@@ -63,10 +65,10 @@ export type SessionTarget = { kind: 'shell' } | { kind: 'tmux'; remoteSessionNam
 
 /**
  * The app's own reasons to leave a lost connection to its user. "moved": the host leads to another server by now.
- * "host-deleted": it leads to none. "declined": the user has given up an attempt, as it asked for a login perhaps. Each ends
- * when he connects the session again.
+ * "host-deleted": it leads to none. "declined": the user has given up an attempt, as it asked for a login perhaps.
+ * "unattended": no page has come for long. Each ends when he connects the session again.
  */
-type LeftReason = 'moved' | 'host-deleted' | 'declined';
+type LeftReason = 'moved' | 'host-deleted' | 'declined' | 'unattended';
 
 export type SessionCloseReason = SessionClosed['closeReason'] | LeftReason;
 
@@ -120,6 +122,7 @@ export const noConnection = {
   pendingHostKey: null,
   pendingAuthentication: null,
   closeReason: null,
+  unattendedSince: null,
   willReconnect: false,
   latency: null,
   untypedCommand: null,
@@ -147,6 +150,7 @@ const leftReasons: ReadonlySet<SessionCloseReason> = new Set<LeftReason>([
   'moved',
   'host-deleted',
   'declined',
+  'unattended',
 ]);
 
 /** The user or the server has ended it. */

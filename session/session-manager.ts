@@ -7,6 +7,7 @@ import {
   hasEnded,
   isAsking,
   isDown,
+  isLeftToUser,
   isLost,
   type ManagedSSHSession,
   newSession,
@@ -102,6 +103,17 @@ export class SessionDriver extends SessionDirectory {
     if (session.connectedAt === null) return this.destroy(id);
     this.store.update(id, { ...noConnection, status: 'disconnected', closeReason: 'declined' });
     await this.connector.disconnect(session);
+  }
+
+  /** No page has come for long. What was typed to log in goes, but what its terminal has shown waits for the user. */
+  async leaveUnattended(id: string, error: string): Promise<void> {
+    const session = this.store.get(id);
+    if (!session) return;
+    const unattendedSince = session.unattendedSince ?? Date.now();
+    const end = { ...noConnection, status: 'disconnected', closeReason: 'unattended', error } as const;
+    this.store.update(id, { ...(!isLeftToUser(session) && end), unattendedSince });
+    await this.connector.disconnect(session);
+    this.connector.forgetLogin(id);
   }
 
   async submitUsername(id: string, questionId: string, text: string): Promise<void> {

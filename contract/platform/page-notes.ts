@@ -1,6 +1,6 @@
 /**
- * What the user has written and not yet sent or saved, for the next page, also after a restart of the host. It goes when
- * the sessions end because no page has come for long.
+ * What the user has written and not yet sent or saved, for the next page, also after a restart of the host. It outlives the
+ * sessions, and goes when nobody comes for it within `leftLimit`.
  */
 export interface PageNotes {
   /** Of one kind, by id, the latest last. */

@@ -90,7 +90,6 @@ export function createVelmoraSSH({
     async endSessions() {
       endAgents();
       await sessionCalls.endSessions();
-      screens.forgetAll();
     },
     async close() {
       endAgents();

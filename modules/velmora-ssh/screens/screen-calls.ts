@@ -24,7 +24,6 @@ export interface Screens {
   calls: ScreenCalls;
   /** The one that has this id already, or a new one. */
   open(screenId: string, size: TerminalSize, scrollback?: number): Screen;
-  forgetAll(): void;
 }
 
 const usualScrollback = 1000;
@@ -89,6 +88,5 @@ export function createScreens(events: EventChannels<ScreenEvents>): Screens {
       },
     },
     open,
-    forgetAll: () => screens.clear(),
   };
 }

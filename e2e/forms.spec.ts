@@ -47,9 +47,11 @@ test('what was typed is there after a reload and in another window, but for pass
     // As after the browser was killed.
     await page.close();
     page = await context.newPage();
+    await page.clock.setFixedTime(Date.now() + 2 * 86_400_000);
     await page.goto(new URL('/', app.address).href);
     await addHost(page);
     await expect(field(page, 'Username')).toHaveValue('typed meanwhile');
+    await expect(page.getByText(/^Unsaved since \w+ \d/)).toBeVisible();
     await button(page, 'Discard').click();
     await expect(field(page, 'Host')).toHaveValue('');
     await field(page, 'Host').fill('db.example.com');

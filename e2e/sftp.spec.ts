@@ -161,8 +161,10 @@ test('a text that was not saved survives a page that the phone drops @phone', as
   });
   await page.waitForTimeout(500);
   page.once('dialog', (dialog) => dialog.accept());
+  await page.clock.setFixedTime(Date.now() + 2 * 86_400_000);
   await page.reload();
   await expect(editorLines(page).nth(1)).toHaveText('echo 2345');
+  await expect(page.getByText(/^Unsaved since \w+ \d/)).toBeVisible();
   await button(page, 'Save remote file').click();
   await expect(page.getByText('run.sh was written back')).toBeVisible();
   expect(readFileSync(join(folder, 'run.sh'), 'utf8')).toBe('echo 1\r\necho 2345\r\n');

@@ -19,6 +19,8 @@ export interface RemoteTextFile {
   readonly text: string;
   /** What was typed and not saved, be it in the page before. */
   readonly edited: string | null;
+  /** Milliseconds since 1970; null while there is nothing unsaved. */
+  readonly unsavedSince: number | null;
   /** Gives what to tell. Null: the user has kept what somebody else has written meanwhile. */
   save(text: string, askToReplace: () => Promise<boolean>): Promise<SavedText | null>;
   /** For the case that this page is dropped, or hangs. Null: there is nothing to save any more. */
@@ -42,6 +44,7 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
   /** What the server had when we last looked. */
   let known = left?.known ?? (await sshSessionManager.readSFTPFile(sessionId, path));
   let edited = left?.text ?? null;
+  let since = left?.since ?? null;
   const { text, hasByteOrderMark } = decodeText(known);
   // A link's own says nothing.
   const mode = entry.isSymlink ? '' : octalMode(entry.mode);
@@ -74,10 +77,14 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
     get edited() {
       return edited;
     },
+    get unsavedSince() {
+      return since;
+    },
     keepUnsaved(changed) {
       edited = changed;
-      if (changed === null) forgetUnsavedEdit(sessionId);
-      else keepUnsavedEdit(sessionId, { entry, path, known, text: changed });
+      since = changed === null ? null : (since ?? Date.now());
+      if (changed === null || since === null) forgetUnsavedEdit(sessionId);
+      else keepUnsavedEdit(sessionId, { entry, path, known, since, text: changed });
     },
     async save(changed, askToReplace) {
       const { base64, size } = encodeText({ text: changed, hasByteOrderMark });

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { SFTPEntry } from '#contract/ssh/sftp.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
+import { longUnsaved } from '#core/localization/long-unsaved.ts';
 import { useSignInAgain } from '#hosts/use-sign-in-again.ts';
 import { hasOnScreenKeyboard } from '#platform/page/keyboard.ts';
 import { platform } from '#platform/platform.ts';
@@ -71,6 +72,7 @@ export function SFTPTextEditorModal({
   const isReady = editor !== null;
   const isDirty = state?.isDirty ?? false;
   const canAct = isReady && !isSaving;
+  const longSince = longUnsaved(file?.unsavedSince ?? null);
   const showError = (reason: unknown) => setError(translateError(reason));
   const instance = sshSessionManager.getSession(sessionId)?.zorvaneTarget?.profileId;
   // The screen's own way lies behind this sheet: to reach it, the text would have to be given up.
@@ -250,7 +252,11 @@ export function SFTPTextEditorModal({
         <Text role="status" className={isDirty ? styles.dirty : undefined}>
           {isSaving && !isConnected
             ? page('reconnecting')
-            : t(isDirty ? 'editor.dirty' : 'editor.remoteFile')}
+            : !isDirty
+              ? t('editor.remoteFile')
+              : longSince
+                ? t('editor.dirtySince', { date: longSince })
+                : t('editor.dirty')}
         </Text>
         <Text>
           {state && isReady

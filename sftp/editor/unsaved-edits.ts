@@ -9,6 +9,8 @@ export interface UnsavedEdit {
   path: string;
   /** What the server had, in base64. */
   known: string;
+  /** Milliseconds since 1970. */
+  since: number;
   text: string;
 }
 

@@ -17,6 +17,8 @@ interface FormTexts<Draft> {
   /** What the form began with. */
   opened: Draft;
   draft: Draft;
+  /** When the user began to change it. Milliseconds since 1970. */
+  since?: number;
 }
 
 /** With something unsaved, without their secrets. */
@@ -34,6 +36,8 @@ export interface FormState {
   message: string | null;
   /** Set while the form goes on with what an earlier page has left. */
   discardLeft: (() => void) | null;
+  /** Since when that is unsaved. Milliseconds since 1970. */
+  leftSince: number | null;
 }
 
 /** Tells the store what the form began with, and what the user has decided since. Nothing for a new record. */
@@ -57,7 +61,7 @@ export function useForm<Draft extends object>(
     const opened = typeof first === 'function' ? first() : first;
     return { opened, draft: opened };
   });
-  const { opened, draft, withoutLeft } = texts;
+  const { opened, draft, since, withoutLeft } = texts;
   const { saving, isHeld, message, setMessage, save } = useSaving(failureTitle);
   const isNoted = useRef(false);
   const isStoring = useRef(false);
@@ -70,7 +74,11 @@ export function useForm<Draft extends object>(
   const setDraft = (next: SetStateAction<Draft>) => {
     // What was wrong may be right now.
     setMessage(null);
-    setTexts((now) => ({ ...now, draft: typeof next === 'function' ? next(now.draft) : next }));
+    setTexts((now) => ({
+      ...now,
+      draft: typeof next === 'function' ? next(now.draft) : next,
+      since: now.since ?? Date.now(),
+    }));
   };
 
   useEffect(() => {
@@ -91,7 +99,8 @@ export function useForm<Draft extends object>(
         const [before, after] = [left.opened, left.draft].map((each) =>
           withSecretsOf(now.opened, { ...each, ...own }),
         );
-        return { opened: before as Draft, draft: after as Draft, withoutLeft: now.opened };
+        const { since = Date.now() } = left;
+        return { opened: before as Draft, draft: after as Draft, since, withoutLeft: now.opened };
       });
     };
     leftForms.read(id).then(goOn, () => {});
@@ -106,12 +115,12 @@ export function useForm<Draft extends object>(
     const left = withoutSecrets({ opened, draft });
     if (!isSame(left.opened, left.draft)) {
       isNoted.current = true;
-      leftForms.write(id, left);
+      leftForms.write(id, { ...left, ...(since && { since }) });
     } else if (isNoted.current) {
       isNoted.current = false;
       leftForms.forget(id);
     }
-  }, [id, opened, draft]);
+  }, [id, opened, draft, since]);
 
   const hasSecret = !isSame(draft, withSecretsOf(opened, withoutSecrets(draft)));
   useEffect(() => (hasSecret ? askBeforeLeaving() : undefined), [hasSecret]);
@@ -132,6 +141,7 @@ export function useForm<Draft extends object>(
     message,
     setMessage,
     discardLeft: withoutLeft ? () => begin(withoutLeft) : null,
+    leftSince: withoutLeft ? (since ?? null) : null,
 
     /**
      * One at a time; the form keeps what was entered when it fails. `done` leaves it, without a result when the user lets

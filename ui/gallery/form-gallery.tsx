@@ -23,7 +23,7 @@ export function FormGallery() {
   return (
     <FormPage
       title={i18n.t('hosts:form.edit')}
-      form={{ saving, isHeld: saving, message: longText, discardLeft: nothing }}
+      form={{ saving, isHeld: saving, message: longText, discardLeft: nothing, leftSince: null }}
       canSave={text !== ''}
       onBack={nothing}
       onSave={() => {

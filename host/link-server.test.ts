@@ -329,14 +329,15 @@ test('an order is carried out at once or never, and all else waits', async () =>
   expect(written).toEqual(['soon', 'saved']);
   expect(page.lapsedOrders.get()).toBe(2);
 
-  // It has left the page, and is stuck in the tunnel.
+  // They have left the page, and are stuck in the tunnel behind its word that the last answer has come.
   isStuck = true;
-  ends = endsOf([type('late')]);
   await vi.waitFor(() => expect(stuck).not.toHaveLength(0));
-  sleep(60_000);
+  ends = endsOf([type('late'), type('later')]);
+  await vi.waitFor(() => expect(stuck.length).toBeGreaterThan(1));
+  sleep(10_000);
   isStuck = false;
   for (const release of stuck.splice(0)) release();
-  expect(await ends).toEqual(['order_lapsed']);
+  expect(await ends).toEqual(['order_lapsed', 'order_lapsed']);
 
   // The host has begun with it when the line breaks.
   const { promise, resolve } = Promise.withResolvers<void>();

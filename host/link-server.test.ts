@@ -470,28 +470,59 @@ test('a page goes on where it takes over again, and with a restarted host', asyn
   await vi.waitFor(() => expect(seen).toHaveBeenCalledWith({ route: 'active-terminal' }));
 });
 
-test('who reads learns that nothing arrives any more, and goes on as soon as the line is back', async () => {
+test('a line that has died is noticed and replaced within seconds, and one that answers stays', async () => {
   const { core, written } = createCore();
   const host = await startHost(core);
   const ends: Socket[] = [];
   const wire = await startWire(
     () => host.port,
     (page, far) => {
-      ends.push(page);
+      ends.push(page, far);
       pipe(page, far);
     },
   );
-  vi.useFakeTimers({ toFake: ['setInterval'] });
+  vi.useFakeTimers({
+    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'],
+    shouldAdvanceTime: true,
+  });
+  cleanups.push(() => vi.useRealTimers());
   const page = await openPage(wire.port);
+  const { write } = hostCalls(page, 'VelmoraSSH', ['write']);
+  const strand = () => {
+    for (const end of ends.splice(0)) end.pause().unpipe();
+  };
+
+  // Who reads.
   for (const end of ends) end.pause();
-  vi.advanceTimersByTime(16_000);
+  vi.advanceTimersByTime(14_000);
   expect(page.state.get()).toBe('silent');
-  vi.useRealTimers();
-  const writing = page.call('VelmoraSSH', 'write', ['s', 'ls']);
   for (const end of ends) end.resume();
-  await writing;
-  expect(page.state.get()).toBe('connected');
-  expect(written).toEqual(['ls']);
+  await stateOf(page, 'connected');
+
+  // Who comes back to the page, with a line that has outlived it.
+  for (const text of ['a', 'b']) {
+    page.reconnectNow();
+    page.reconnectNow();
+    vi.advanceTimersByTime(2000);
+    await write('s', text);
+  }
+  expect(ends).toHaveLength(2);
+
+  // With one that hasn't.
+  strand();
+  page.reconnectNow();
+  vi.advanceTimersByTime(3000);
+  expect(page.state.get()).toBe('reconnecting');
+  await order(write)('s', 'c');
+
+  // Who types.
+  strand();
+  const typed = order(write)('s', 'd');
+  vi.advanceTimersByTime(4000);
+  expect(page.state.get()).toBe('silent');
+  vi.advanceTimersByTime(2000);
+  await typed;
+  expect(written).toEqual(['a', 'b', 'c', 'd']);
 });
 
 test('failures keep what the app reads in them, and a cancelled call ends at once', async () => {

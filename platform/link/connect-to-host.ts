@@ -22,7 +22,7 @@ export interface LinkedHost extends HostConnection {
   state: Observed<LinkState>;
   /** How many orders this page could not hand over in time. */
   lapsedOrders: Observed<number>;
-  /** Tries at once: the page came back into view, or the network did. */
+  /** The page came back into view, or the network did: tries at once, or sees whether its socket has outlived that. */
   reconnectNow(): void;
   /** From the page that has done so before. This one goes on with all that it shows. */
   takeOver(): void;
@@ -55,10 +55,10 @@ const firstTries = 5;
 /** The host may let a background task end before it welcomes us, and takes no harm from another try. */
 const welcomePatience = 15_000;
 /**
- * The host confirms within a second. After so many checks without a word the user hears of it, or the socket is dead. A host
- * that had nothing to say for so many is asked for a sign of life.
+ * The host confirms within a second. After so many checks without a word the user hears of it, or a new socket begins: well
+ * before orders lapse. A host that had nothing to say for so many is asked for a sign of life.
  */
-const silence = { checkEvery: 2000, noticed: 3, dead: 8, suspicious: 5 };
+const silence = { checkEvery: 1000, noticed: 4, dead: 6, deadAfterReturn: 3, suspicious: 10 };
 
 class Link implements LinkedHost {
   readonly state = createObserved<LinkState>('reconnecting');
@@ -78,12 +78,18 @@ class Link implements LinkedHost {
   private isWelcomedHere = false;
   /** The other side of the socket has shown that it is our host. */
   private isProven = false;
+  /** Since the last welcome. */
   private failedTries = 0;
   private retry: ReturnType<typeof setTimeout> | undefined;
+  /** Over the socket, until it is dropped: first for its welcome, then for silence. */
   private watch: ReturnType<typeof setTimeout> | undefined;
+  /** Runs from the first sign that the host is away. Like the counts below, it ends with any word from the host. */
   private patience: ReturnType<typeof setTimeout> | undefined;
+  /** While the host has something to confirm. */
   private silentChecks = 0;
   private quietChecks = 0;
+  /** In silent checks: fewer from when the page comes back. */
+  private deadAfter = silence.dead;
 
   constructor(door: HostDoor, connected: (link: LinkedHost) => void, refused: (error: Error) => void) {
     this.door = door;
@@ -109,7 +115,11 @@ class Link implements LinkedHost {
 
   reconnectNow(): void {
     const state = this.state.get();
-    if (state === 'connected' || state === 'taken-over' || state === 'ended') return;
+    if (state === 'connected') this.askAtOnce();
+    else if (state !== 'taken-over' && state !== 'ended') this.connect();
+  }
+
+  private connect(): void {
     this.miss('reconnecting');
     clearTimeout(this.retry);
     this.drop();
@@ -146,8 +156,7 @@ class Link implements LinkedHost {
     this.page = crypto.randomUUID();
     this.isWelcomed = false;
     this.host.open();
-    this.state.set('reconnecting');
-    this.reconnectNow();
+    this.connect();
   }
 
   close(): void {
@@ -175,7 +184,7 @@ class Link implements LinkedHost {
     this.isWelcomed = true;
     this.isWelcomedHere = true;
     this.failedTries = 0;
-    this.watch = setInterval(() => this.checkSilence(), silence.checkEvery);
+    this.watchSilence();
     this.host.flow.attach(socket, welcome.received);
     this.hear();
   }
@@ -183,6 +192,7 @@ class Link implements LinkedHost {
   private hear(): void {
     this.silentChecks = 0;
     this.quietChecks = 0;
+    this.deadAfter = silence.dead;
     clearTimeout(this.patience);
     this.patience = undefined;
     this.state.set('connected');
@@ -194,14 +204,33 @@ class Link implements LinkedHost {
     if (this.state.get() !== 'away') this.state.set(state);
   }
 
+  private watchSilence(): void {
+    clearInterval(this.watch);
+    this.watch = setInterval(() => this.checkSilence(), silence.checkEvery);
+  }
+
   private checkSilence(): void {
     // Counted in checks, not by the clock: a page that slept has messages waiting behind this very call.
-    this.silentChecks = this.host.flow.hasUnconfirmed ? this.silentChecks + 1 : 0;
-    // Who only reads has to hear of it, too. It cancels nothing, but the host confirms it.
-    if (++this.quietChecks === silence.suspicious && !this.silentChecks)
-      this.host.flow.send({ type: 'cancel', call: 0 });
-    if (this.silentChecks >= silence.dead) this.lost();
+    if (this.host.flow.hasUnconfirmed) this.silentChecks += 1;
+    // Who only reads has to hear of it, too.
+    else if (++this.quietChecks === silence.suspicious) this.ask();
+    if (this.silentChecks >= this.deadAfter) this.lost();
     else if (this.silentChecks >= silence.noticed) this.miss('silent');
+  }
+
+  /** A socket may die without a word while the page sleeps or changes its network. One that answers stays. */
+  private askAtOnce(): void {
+    // Several signs of a return may come at once.
+    if (this.deadAfter === silence.deadAfterReturn) return;
+    this.deadAfter = silence.deadAfterReturn;
+    this.silentChecks = 0;
+    this.watchSilence();
+    this.ask();
+  }
+
+  /** It cancels nothing, but the host confirms it. */
+  private ask(): void {
+    this.host.flow.send({ type: 'cancel', call: 0 });
   }
 
   private closed(code: number): void {
@@ -236,7 +265,7 @@ class Link implements LinkedHost {
     }
     const delay = retryDelays[Math.min(this.failedTries, retryDelays.length - 1)];
     this.failedTries += 1;
-    this.retry = setTimeout(() => this.reconnectNow(), delay);
+    this.retry = setTimeout(() => this.connect(), delay);
   }
 
   private finish(state: 'taken-over' | 'ended'): void {

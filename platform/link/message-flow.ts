@@ -230,7 +230,7 @@ export class MessageFlow<Outgoing extends object, Incoming> {
     }
     this.unconfirmed = [];
     this.underway = 0;
-    for (const lane of this.lanes) lane.headStart = lane.canWait ? 0 : headStart;
+    // Else what is typed behind a long paste would wait for each of the files.
     this.lanes.sort((one, other) => Number(one.canWait) - Number(other.canWait));
   }
 

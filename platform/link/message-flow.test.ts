@@ -96,6 +96,40 @@ test('over a line that is cut at random, each message arrives once and in its or
   }
 });
 
+test('what is ordered without a line lapses with what has just lapsed, until the host has got a newer order', () => {
+  const line = createLine();
+  const lapsed: string[] = [];
+  const save = (id: string) => line.page.send({ id, lane: '', text: '' });
+  const order = (id: string) =>
+    line.page.send({ id, lane: '', text: '' }, { onGivenUp: () => lapsed.push(id) });
+  line.connect();
+  order('got, but not confirmed');
+  line.carry(1);
+  line.cut();
+  order('cd build');
+  vi.advanceTimersByTime(orderPatience);
+  order('rm *');
+  expect(lapsed).toEqual(['cd build', 'rm *']);
+
+  // The host confirms the first one, and what nobody has ordered.
+  line.connect();
+  save('draft');
+  line.carryAll();
+  line.cut();
+  order('rm -r *');
+  expect(lapsed).toEqual(['cd build', 'rm *', 'rm -r *']);
+
+  line.connect();
+  order('pwd');
+  line.carryAll();
+  line.cut();
+  order('ls');
+  line.connect();
+  line.carryAll();
+  expect(lapsed).toHaveLength(3);
+  expect(line.arrived.map(({ id }) => id)).toEqual(['got, but not confirmed', 'draft', 'pwd', 'ls']);
+});
+
 test('what was typed before and while the line was away goes ahead of files, also behind a long paste', () => {
   const line = createLine();
   line.connect();

@@ -82,7 +82,7 @@ export class MessageFlow<Outgoing extends object, Incoming> {
   /** Unfinished messages, by the number of their first piece. */
   private readonly arriving = new Map<number, Uint8Array[]>();
   private lastArrival = 0;
-  /** When an order was given up last, by the wall clock. */
+  /** When an order was given up last, by the wall clock. 0 as soon as the other end has got a newer one. */
   private lapsedAt = 0;
   private handledSinceConfirmation = 0;
   private confirmationTimer: ReturnType<typeof setTimeout> | undefined;
@@ -300,6 +300,8 @@ export class MessageFlow<Outgoing extends object, Incoming> {
     const confirmed = this.unconfirmed.splice(0, count);
     const size = confirmed.reduce((sum, piece) => sum + piece.size + pieceHeaderSize, 0);
     this.underway -= size;
+    if (confirmed.some(({ message }) => message.onGivenUp && message.since >= this.lapsedAt))
+      this.lapsedAt = 0;
     const last = confirmed.at(-1);
     if (last && held !== undefined) this.line.arrived(size, last, held);
   }

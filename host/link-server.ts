@@ -33,8 +33,9 @@ const unreadLimit = 67_108_864;
 /** `ready`: from then on the host has what a page shows first. */
 export function createLinkServer(core: HostCore, ready: Promise<void> = Promise.resolve()): LinkServer {
   let page: LinkPage | null = null;
+  /** Runs until a page comes. */
   let waiting: NodeJS.Timeout | undefined;
-  /** A link that opens the app comes before its page. */
+  /** A link that opens the app comes before its page, and waits for it. */
   let unseenLink: DeepLink | null = null;
   const sockets = new Set<WebSocket>();
 

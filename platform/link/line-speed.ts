@@ -1,3 +1,5 @@
+// Congestion control by delay.
+
 /** In milliseconds. For so long, what is to go first may wait behind what has left. */
 const longestQueue = 20;
 

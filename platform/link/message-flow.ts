@@ -1,3 +1,5 @@
+// Acknowledgements, retransmission and priority lanes, over sockets that may break.
+
 import { pieceHeaderSize, pieceKind, type Received } from '#contract/link.ts';
 import { isOld, orderPatience } from '#platform/order.ts';
 import { type Departure, LineSpeed } from './line-speed.ts';
@@ -41,7 +43,10 @@ interface Lane {
   /** Bytes follow its messages: whoever gets these can wait. */
   canWait: boolean;
   messages: Message[];
-  /** In bytes: so much may leave before others have their turn, and though the line has all that it can take. */
+  /**
+   * In bytes: so much may leave before others have their turn, and though the line has all that it can take. The lane has a
+   * new one once it was empty while there was room.
+   */
   headStart: number;
 }
 

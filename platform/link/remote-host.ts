@@ -57,7 +57,7 @@ export class RemoteHost implements HostConnection {
   private readonly stateLines = new Map<string, string[]>();
   /** What the host begins with, until it has told all of it. */
   private beginning: Record<string, unknown> | null = {};
-  /** The link that opened the app is there before anyone listens. */
+  /** The link that opened the app is there before anyone listens, and waits for the first who does. */
   private openingLink: DeepLink | null = null;
   private isClosed = false;
 

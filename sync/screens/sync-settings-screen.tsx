@@ -15,8 +15,10 @@ import { RemoveRow } from './remove-row.tsx';
 import { SyncEditScreen } from './setup/sync-edit-screen.tsx';
 import { SyncSetupScreen } from './setup/sync-setup-screen.tsx';
 import { SyncErrorBanner } from './status/sync-error-banner.tsx';
+import { SyncOperationStatus } from './status/sync-operation-status.tsx';
 import { SyncAccessGate } from './sync-access-gate.tsx';
 import { SyncPage } from './sync-page.tsx';
+import { useCloudSyncStatus } from './use-cloud-sync-status.ts';
 import { useStoredSync } from './use-stored-sync.ts';
 import { useSyncAction } from './use-sync-action.ts';
 
@@ -28,9 +30,10 @@ export function SyncSettingsScreen() {
   const { mode } = useParameters<'/sync'>();
   const [opensForm] = useState(mode === 'edit' && !isLocked);
   const [isEditing, setIsEditing] = useState(opensForm);
-  /** Stays until it is done: while it tries the first sync, a configuration is stored already. */
+  /** From its save until it is done: while it tries the first sync, a configuration is stored already. */
   const [isSettingUp, setIsSettingUp] = useState(false);
   const action = useSyncAction(reload);
+  const { phase } = useCloudSyncStatus();
 
   if (!stored) {
     return (
@@ -57,11 +60,19 @@ export function SyncSettingsScreen() {
   }
   const access = evaluateSyncAccess(account, config);
   if (access.status !== 'allowed') return <SyncAccessGate access={access} config={config} action={action} />;
-  if (!config && !isSettingUp) setIsSettingUp(true);
+  // Its user has left a set-up that hangs, and is back before it has ended.
+  if (!config && !isSettingUp && phase === 'saving') {
+    return (
+      <SyncPage>
+        <SyncOperationStatus phase={phase} />
+      </SyncPage>
+    );
+  }
   if (!config || isSettingUp) {
     return (
       <SyncSetupScreen
         account={account}
+        onSave={() => setIsSettingUp(true)}
         onEnabled={async () => {
           await reload();
           setIsSettingUp(false);

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
@@ -21,11 +21,14 @@ export interface SyncAction {
     work: () => Promise<Result>,
     onDone?: (result: Result) => void,
   ) => Promise<void>;
-  /** Stops waiting for what runs. A save goes on, and its failure is told wherever its user is then. */
+  /** Stops waiting for what runs. */
   abandon: () => void;
-  /** Whether back may do so. */
-  canAbandon: boolean;
+  /** The screen stays, as its save is about to end. One that hangs can be left: it goes on, and its failure is told. */
+  isHeld: boolean;
 }
+
+/** In place of what runs, once the screen is gone. */
+const gone = {};
 
 /** One action at a time: another one is ignored meanwhile. `afterwards` brings the screen up to date before it ends. */
 export function useSyncAction(afterwards?: () => Promise<unknown>): SyncAction {
@@ -37,12 +40,18 @@ export function useSyncAction(afterwards?: () => Promise<unknown>): SyncAction {
     running.current = null;
     setBusy(null);
   };
+  useEffect(() => {
+    if (running.current === gone) running.current = null;
+    return () => {
+      running.current = gone;
+    };
+  }, []);
   return {
     busy,
     error,
     clearError: () => setError(null),
     abandon: end,
-    canAbandon: busy === 'test' || (busy === 'save' && !isHeld),
+    isHeld,
     async run(name, work, onDone) {
       if (running.current) return;
       const run = {};

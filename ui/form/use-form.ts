@@ -127,6 +127,20 @@ export function useForm<Draft extends object>(
 
   useBackCloses(isHeld, () => {});
 
+  const keepUntilStored = async <Stored>(store: () => Promise<Stored | null>): Promise<Stored | null> => {
+    isStoring.current = true;
+    try {
+      const stored = await store();
+      if (stored) {
+        isNoted.current = false;
+        leftForms.forget(id);
+      }
+      return stored;
+    } finally {
+      isStoring.current = false;
+    }
+  };
+
   const change = (changes: Partial<Draft>) => setDraft((now) => ({ ...now, ...changes }));
   return {
     opened,
@@ -144,6 +158,12 @@ export function useForm<Draft extends object>(
     leftSince: withoutLeft ? (since ?? null) : null,
 
     /**
+     * For a save with a course of its own: who leaves the form before it fails finds what he typed in the next one. Null:
+     * nothing was stored.
+     */
+    keepUntilStored,
+
+    /**
      * One at a time; the form keeps what was entered when it fails. `done` leaves it, without a result when the user lets
      * the record stay deleted. Who has left it meanwhile is only told of a failure, and finds what he typed in the next one.
      */
@@ -152,19 +172,13 @@ export function useForm<Draft extends object>(
       done: (saved: Saved | null) => void,
     ): Promise<void> =>
       save(async () => {
-        isStoring.current = true;
         try {
-          const end = await storeAsDecided(store);
-          if (!end) return;
-          isNoted.current = false;
-          leftForms.forget(id);
+          const end = await keepUntilStored(() => storeAsDecided(store));
           // It would take the screen below along.
-          if (!isLeft.current) done(end.saved);
+          if (end && !isLeft.current) done(end.saved);
         } catch (error) {
           if (!isLeft.current) throw error;
           await showOperationError(failureTitle ?? i18n.t('errors:saveFailed'), error);
-        } finally {
-          isStoring.current = false;
         }
       }),
   };

@@ -21,8 +21,10 @@ export async function saveConnection(
   if (officialRegion === null) return null;
   const wanted = { ...request, config, officialRegion };
   try {
-    return await withConflictDecision(async (decision) =>
-      saveSyncConfiguration(decision ? { ...(await afterRegionChange(wanted)), ...decision } : wanted),
+    return await connection.form.keepUntilStored(() =>
+      withConflictDecision(async (decision) =>
+        saveSyncConfiguration(decision ? { ...(await afterRegionChange(wanted)), ...decision } : wanted),
+      ),
     );
   } catch (error) {
     if (isRegionOutdated(error)) {

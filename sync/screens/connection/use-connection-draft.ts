@@ -6,14 +6,14 @@ import type { SyncPlaceSettings } from '#core/cloud-sync/sync-places.ts';
 import { localOwnerId } from '#sync/access/sync-owner.ts';
 import { officialSyncScope } from '#sync/access/sync-region.ts';
 import type { SyncRegionSelection } from '#sync/engine/configuration.ts';
-import { type FormState, useForm } from '#ui/form/use-form.ts';
+import { type Form, type FormState, useForm } from '#ui/form/use-form.ts';
 import type { DraftProps } from './draft.ts';
 import { firstProvider } from './provider-field.tsx';
 import { type SyncRegion, useSyncRegion } from './use-sync-region.ts';
 import { validateCloudSyncConfig } from './validate-cloud-sync-config.ts';
 
 export interface ConnectionDraft extends DraftProps {
-  form: FormState;
+  form: FormState & Pick<Form<object>, 'keepUntilStored'>;
   region: SyncRegion;
   /** Null: the region that the account uses. */
   chosenRegion: SyncRegionSelection | null;

@@ -41,12 +41,14 @@ const titles = {
 
 interface SyncSetupScreenProps {
   account: SignedInAccount | null;
+  /** Before anything is stored. */
+  onSave: () => void;
   /** Takes the screen on to what was set up. */
   onEnabled: () => Promise<void>;
 }
 
 /** Leads from nothing to a library that is kept in step: the place, the password, the first sync. */
-export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
+export function SyncSetupScreen({ account, onSave, onEnabled }: SyncSetupScreenProps) {
   const { t } = useTranslation('sync');
   const { phase } = useCloudSyncStatus();
   const connection = useConnectionDraft(account);
@@ -57,16 +59,20 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
   const [remember, setRemember] = useState(true);
   const [direction, setDirection] = useState<'download' | 'upload'>('upload');
   const action = useSyncAction();
-  const { busy, error, canAbandon } = action;
+  const { busy, error, isHeld } = action;
   const isReady = passphrase !== '' && (found.remote !== null || passphrase === confirmation);
 
   const goTo = (next: Step) => {
     action.clearError();
     setStep(next);
   };
-  const goBack = () => goTo(step === 'first-sync' ? 'password' : 'connection');
-  useBackCloses(step !== 'connection', goBack);
-  useBackCloses(busy !== null, () => canAbandon && action.abandon());
+  const goBack = () => {
+    if (busy === 'test') action.abandon();
+    else if (busy === 'save' || step === 'connection') navigation.back();
+    else goTo(step === 'first-sync' ? 'password' : 'connection');
+  };
+  useBackCloses(step !== 'connection' || busy === 'test', goBack);
+  useBackCloses(isHeld, () => {});
 
   const lookAtPlace = () => {
     const prepare = async (): Promise<Found> => {
@@ -84,6 +90,7 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
 
   const enable = async () => {
     let isOutdated = false;
+    onSave();
     await action.run('save', async () => {
       const saved = await saveConnection(connection, {
         passphrase,
@@ -108,16 +115,15 @@ export function SyncSetupScreen({ account, onEnabled }: SyncSetupScreenProps) {
     if (isOutdated) await lookAtPlace();
   };
 
-  const leave = step === 'connection' ? navigation.back : goBack;
   return (
     <FormPage
       title={t(step === 'password' && found.remote ? 'settings.syncPassword' : titles[step])}
       saveLabel={t('settings.continue')}
       showSaveAction={step !== 'first-sync'}
-      form={{ ...connection.form, saving: busy === 'save', isHeld: busy === 'save' && !canAbandon }}
+      form={{ ...connection.form, saving: busy === 'save', isHeld }}
       canSave={busy === null && (step === 'connection' || isReady)}
       onSave={() => (step === 'connection' ? void lookAtPlace() : goTo('first-sync'))}
-      onBack={canAbandon ? action.abandon : leave}
+      onBack={goBack}
       contentKey={step}
     >
       <Text className={styles.step}>

@@ -213,4 +213,14 @@ test('a host that was saved, on a keyboard by Enter, is in sight and selected am
   await expect(selected).toContainText('web.example.com');
   await expect(selected).toBeInViewport({ ratio: 1 });
   if (!isMobile) await expect(page.getByRole('heading', { name: 'web.example.com' })).toBeVisible();
+
+  // Once: a search that finds nothing takes the list away, and the next one begins where it stands.
+  const search = page.getByPlaceholder('Search by name, address, or group');
+  await search.fill('wbe');
+  const nothing = page.getByRole('heading', { name: 'No matching hosts' });
+  await expect(nothing).toBeVisible();
+  await search.fill('');
+  await expect(nothing).toBeHidden();
+  await page.waitForTimeout(500);
+  await expect(search).toBeInViewport();
 });

@@ -19,7 +19,8 @@ interface HostListProps {
   selectedId: string | null;
   /** A press shows the host beside the list, where the selected one is. Else it opens the host. */
   isSplit: boolean;
-  isWanted: ((item: HostListItem) => boolean) | null;
+  wantedKey: string | null;
+  onWantedShown: () => void;
   /** `again`: by a second click, or with the keyboard on the selected one. */
   onPress: (item: HostListItem, again: boolean) => void;
   onMore: (target: HostTarget) => void;

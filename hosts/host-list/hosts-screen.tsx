@@ -42,7 +42,7 @@ export function HostsScreen() {
   const sessions = useManagedSSHSessions();
   const [query, setQuery] = useState('');
   const [selectedId, setSelectedId] = useState<string | null>(null);
-  const [wanted, setWanted] = useState<{ is: (item: HostListItem) => boolean } | null>(null);
+  const [wantedId, setWantedId] = useState<string | null>(null);
   const [menuTarget, setMenuTarget] = useState<HostTarget | null>(null);
 
   const isSearching = query.trim() !== '';
@@ -57,6 +57,7 @@ export function HostsScreen() {
     },
     [isExpanded],
   );
+  const forgetWanted = useCallback(() => setWantedId(null), []);
 
   const saved = useSyncExternalStore(justSaved.listen, justSaved.get);
   const isFocused = useIsFocused();
@@ -71,7 +72,7 @@ export function HostsScreen() {
     else if (folded?.has(section.id)) folded.toggle(section.id);
     else {
       setSelectedId(item.id);
-      setWanted({ is: ({ id }) => id === saved.id });
+      setWantedId(saved.id);
       justSaved.set(null);
     }
   }, [saved, isFocused, sections, found, storedFolds, folded]);
@@ -150,7 +151,8 @@ export function HostsScreen() {
         sessions={sessions}
         selectedId={isExpanded ? (shown?.id ?? null) : selectedId}
         isSplit={isExpanded}
-        isWanted={wanted?.is ?? null}
+        wantedKey={wantedId}
+        onWantedShown={forgetWanted}
         onPress={press}
         onMore={setMenuTarget}
       />

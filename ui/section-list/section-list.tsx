@@ -19,8 +19,9 @@ interface SectionListProps<Item> {
   sections: readonly Section<Item>[];
   /** Null: all are open and can't be folded. */
   folded?: FoldedSections | null;
-  /** Tells the item that is to be scrolled into sight. Each new function does it once. */
-  isWanted?: ((item: Item) => boolean) | null;
+  /** The key of an item that is to be scrolled into sight, until the list has gone there. */
+  wantedKey?: string | null;
+  onWantedShown?: () => void;
   /** Names the item for good: where the list changes under a finger, the tap stays with what was pressed. */
   keyOf: (item: Item) => string;
   /** Draws one item. */
@@ -40,7 +41,8 @@ type Row<Item> =
 export function SectionList<Item>({
   sections,
   folded = null,
-  isWanted = null,
+  wantedKey = null,
+  onWantedShown,
   keyOf,
   children,
 }: SectionListProps<Item>) {
@@ -50,19 +52,21 @@ export function SectionList<Item>({
   const offset = useOffset(top, scroller);
   const list = useRef<VirtualizerHandle>(null);
   const showWanted = useEffectEvent(() => {
-    const index = rows.findIndex((row) => 'item' in row && isWanted?.(row.item));
+    const index = rows.findIndex((row) => 'item' in row && keyOf(row.item) === wantedKey);
     const { current } = list;
     if (index < 0 || !current) return;
     const above = current.getItemOffset(index) + offset - current.scrollOffset;
     const isInSight = above >= 0 && above + current.getItemSize(index) <= current.viewportSize;
     if (!isInSight) current.scrollToIndex(index, { align: 'center' });
+    onWantedShown?.();
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other rows may hold what these lack.
   useEffect(() => {
-    if (!isWanted) return;
+    if (wantedKey === null) return;
     // A screen that was covered has yet to be laid out.
     const frame = requestAnimationFrame(showWanted);
     return () => cancelAnimationFrame(frame);
-  }, [isWanted]);
+  }, [wantedKey, rows]);
   return (
     <div ref={top}>
       {/* The first rows come with the first painting: what fits is known only after it. */}

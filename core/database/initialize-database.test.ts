@@ -11,7 +11,7 @@ import { getNetworkProxyInternal } from '#core/network-proxies/network-proxy-rec
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { initializeDatabase } from './initialize-database.ts';
 import { getJSONValue } from './json-values.ts';
-import { credentialSecrets, hostSecrets, readSecrets } from './record-secrets.ts';
+import { credentialSecrets, hostSecrets, readSecrets, writeSecrets } from './record-secrets.ts';
 import { schema } from './schema.ts';
 
 let host: TestDatabase;
@@ -130,6 +130,19 @@ test('what an earlier version has written into a newer file is taken from it, an
   });
   const bytes = readdirSync(host.folder).map((name) => readFileSync(join(host.folder, name), 'latin1'));
   expect(bytes.join('')).not.toContain('token-3');
+});
+
+test('an environment that another client has written as null is none, also once it was sealed', async () => {
+  const written = { startupCommand: 'ls', environment: null };
+  const hosts = [
+    insertHost('plain', { environment: null }),
+    insertHost('both', written),
+    insertHost('sealed', {}),
+  ];
+  const database = await openOldFile(5, hosts.join(''));
+  await writeSecrets(database, hostSecrets, 'sealed', { environment: 'null' }, 1);
+  for (const id of ['plain', 'both', 'sealed'])
+    expect(await getHostInternal(database, id), id).not.toHaveProperty('environment');
 });
 
 test('secrets in clear stay readable until there is a key to seal them with', async () => {

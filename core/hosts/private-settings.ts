@@ -20,7 +20,8 @@ export const withPrivateTexts = <Record extends object>(
 ): Record & PrivateSettings => ({
   ...record,
   ...(startupCommand && { startupCommand }),
-  ...(environment && { environment: JSON.parse(environment) }),
+  // An earlier version has sealed the null that some clients write for none.
+  ...(environment && environment !== 'null' && { environment: JSON.parse(environment) }),
 });
 
 /** None where they can't be read: the host can still be opened and edited, and saving it leaves them alone. */

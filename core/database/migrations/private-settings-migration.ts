@@ -8,7 +8,7 @@ export async function movePrivateSettings(handle: DatabaseHandle): Promise<void>
   await handle.script(`
     INSERT INTO host_secrets (hostId, startupCommand, environment, updatedAt)
     SELECT id, 'plain:v1:' || nullif(payload ->> '$.startupCommand', ''),
-      'plain:v1:' || nullif(payload -> '$.environment', '{}'), updatedAt
+      'plain:v1:' || nullif(nullif(payload -> '$.environment', '{}'), 'null'), updatedAt
     FROM hosts WHERE ${holdsPrivateSettings}
     ON CONFLICT DO UPDATE SET startupCommand = coalesce(excluded.startupCommand, startupCommand),
       environment = coalesce(excluded.environment, environment);
@@ -16,4 +16,5 @@ export async function movePrivateSettings(handle: DatabaseHandle): Promise<void>
   `);
 }
 
-export const holdsPrivateSettings = `json_valid(payload) AND (payload ->> '$.startupCommand' <> '' OR payload -> '$.environment' <> '{}')`;
+/** Some clients write null for no environment. */
+export const holdsPrivateSettings = `json_valid(payload) AND (payload ->> '$.startupCommand' <> '' OR payload -> '$.environment' NOT IN ('{}', 'null'))`;

@@ -118,10 +118,12 @@ export const differingFields = (
 ): string[] =>
   Object.keys({ ...first, ...second }).filter(
     (field) =>
-      !quietFields.includes(field) &&
-      !ignored.includes(field) &&
-      !isDeepStrictEqual(first[field], second[field]),
+      !quietFields.includes(field) && !ignored.includes(field) && !isSameValue(first[field], second[field]),
   );
+
+/** Some clients write null for a field that others leave out. */
+const isSameValue = (first: unknown, second: unknown): boolean =>
+  isDeepStrictEqual(first ?? null, second ?? null);
 
 const isSameRecord = (first: SyncRecord, second: SyncRecord, ignored?: string[]): boolean =>
   differingFields(first, second, ignored).length === 0;
@@ -135,7 +137,7 @@ function settle(
 ): void {
   if (!local || !remote) return;
   const isOther = (one: SyncRecord, two: SyncRecord | undefined) =>
-    fields.some((field) => !isDeepStrictEqual(one[field], two?.[field]));
+    fields.some((field) => !isSameValue(one[field], two?.[field]));
   if (!isOther(local, remote)) return;
   const isLocalNew = isDecided('local', fields) || isOther(local, base);
   const isRemoteNew = isDecided('remote', fields) || isOther(remote, base);

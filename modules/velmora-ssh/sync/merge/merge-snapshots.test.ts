@@ -71,6 +71,16 @@ test('what only one side has changed is taken from it', () => {
   ]);
 });
 
+test('a field that was null for one client and is missing for another has not changed', () => {
+  const unset = { environment: null, remark: null };
+  const base = library({ hosts: [host('a', unset), host('b', unset)] });
+  const local = library({ hosts: [host('a', { name: 'local' }), host('b')] });
+  const remote = library({ hosts: [host('a', { environment: { STAGE: 'test' }, remark: null })] });
+  expect(merged(base, local, remote).hosts).toEqual([
+    host('a', { name: 'local', environment: { STAGE: 'test' } }),
+  ]);
+});
+
 test('a move counts as a change, also one out of all groups', () => {
   const base = library({ hosts: [host('a', { groupId: 'g', detectedOS: 'linux' })] });
   const { groupId, detectedOS, ...free } = base.hosts[0] as SyncRecord;

@@ -61,9 +61,8 @@ export async function saveSyncConfiguration(request: SyncConfigurationRequest): 
     };
     const previousConfig = await store(wanted);
     isUndone = false;
-    if (previousConfig && passphrases.session && passphrases.session !== wanted.passphrase) {
-      await keepReadable(previousConfig, passphrases.session);
-    }
+    const former = passphrases.session || passphrases.remembered;
+    if (previousConfig && former && former !== wanted.passphrase) await keepReadable(previousConfig, former);
     updateCloudSyncStatus({
       config: wanted.config,
       remote: undefined,

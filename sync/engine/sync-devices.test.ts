@@ -456,6 +456,25 @@ test('a changed password is asked for once, and the edits of before are merged',
   keeper.close();
 });
 
+test('a password that was changed elsewhere is typed before the remembered one was tried, and nobody is asked', async () => {
+  for (const way of ['unlock', 'save'] as const) {
+    const config = await places.open('github', `untried-${way}`);
+    const name = `untried-laptop-${way}`;
+    const [phone, laptop] = await Promise.all([addDevice(`untried-phone-${way}`), addDevice(name)]);
+    const hosts = await Promise.all(['a', 'b'].map((name) => phone.addHost({ name })));
+    await phone.save(config, 'one');
+    await laptop.save(config, 'one');
+    await laptop.addHost({ ...hosts[0], name: 'a, by the laptop' });
+    await phone.addHost({ ...hosts[1], name: 'b, by the phone' });
+    await phone.engine('change-passphrase', 'changeCloudSyncPassphrase', 'one', 'two', true);
+    await laptop.device.kill();
+    const again = await addDevice(name);
+    if (way === 'unlock') await again.engine('transfers', 'unlockCloudSync', 'two', true);
+    else await again.save(config, 'two');
+    expect(await again.hosts(), way).toEqual(['a, by the laptop', 'b, by the phone']);
+  }
+});
+
 test('a text that no device would take keeps only the one that has it from syncing', async () => {
   const config = await places.open('github', 'wordy');
   const [phone, laptop] = await Promise.all([addDevice('wordy-phone'), addDevice('wordy-laptop')]);

@@ -1,6 +1,7 @@
 import {
   forgetSyncPassphrase,
   getCloudSyncConfig,
+  getRememberedSyncPassphrase,
   rememberSyncPassphrase,
 } from '#core/cloud-sync/cloud-sync-config-store.ts';
 import { clearSyncKeyCache } from '#sync/remote/sync-crypto.ts';
@@ -15,6 +16,10 @@ import { type TransferResult, uploadCloudSyncInternal } from './upload-library.t
 /** Syncs with the password, which holds for this run from then on; also when a conflict is left to decide. */
 export const unlockCloudSync = (passphrase: string, remember: boolean): Promise<SyncReconcileResult> =>
   enqueueSyncOperation('checking', false, async () => {
+    // The one that is about to be replaced opens what was synced with it. Nobody need have tried it since the last start.
+    const remembered = await getRememberedSyncPassphrase().catch(() => null);
+    const config = await getCloudSyncConfig();
+    if (config && remembered && remembered !== passphrase) await keepReadable(config, remembered);
     try {
       const result = await reconcileCloudSyncInternal(passphrase);
       await keepPassphrase(passphrase, remember);

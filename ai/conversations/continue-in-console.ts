@@ -6,11 +6,16 @@ import {
   setActiveAIConversationId,
 } from './conversation-store.host.ts';
 
-/** Puts a copy of a terminal's conversation in front in the console. As long as nothing is added here, it is the same one. */
+/** Puts a copy of a terminal's conversation in front in the console. One to which nothing was added is used again. */
 export async function continueInConsole(conversation: AIConversation): Promise<void> {
-  const id = `${conversation.id}@${conversation.updatedAt}`;
-  if (!(await getAIConversation(id))) await saveAIConversation(copyForConsole(conversation, id, Date.now()));
-  await setActiveAIConversationId(id, globalAIConversationScope);
+  for (let copies = 0; ; copies++) {
+    const id = `${conversation.id}@${conversation.updatedAt}${copies > 0 ? `+${copies}` : ''}`;
+    const copy = await getAIConversation(id);
+    if (copy && copy.messages.length !== conversation.messages.length) continue;
+    if (!copy) await saveAIConversation(copyForConsole(conversation, id, Date.now()));
+    await setActiveAIConversationId(id, globalAIConversationScope);
+    return;
+  }
 }
 
 /** There another agent goes on, which knows nothing of the calls of this one. */

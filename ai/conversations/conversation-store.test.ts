@@ -3,6 +3,7 @@ import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import { setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
+import { continueInConsole } from './continue-in-console.ts';
 import type { AIConversationScope } from './conversation-scope.ts';
 import {
   getActiveAIConversation,
@@ -130,4 +131,21 @@ test('what an agent works on is not brought back after it was deleted', async ()
   expect(closed).toEqual(['s1']);
   await clearAllAIConversations();
   expect([await titles(), await getActiveAIConversationId()]).toEqual([[], null]);
+});
+
+test('what is added to a task in the console has a copy of its own, and one without additions is used again', async () => {
+  const task = conversation('task', 'Clean up', 8, 'h');
+  const copy = async () => {
+    await continueInConsole(task);
+    return (await getAIConversation((await getActiveAIConversationId()) ?? '')) as AIConversation;
+  };
+  const first = await copy();
+  expect(first).toMatchObject({ scopeType: 'global', messages: task.messages });
+  expect(await copy()).toEqual(first);
+  const added = { id: 'added', role: 'user', createdAt: 2, content: 'And now?' } as const;
+  await saveAIConversation({ ...first, messages: [...first.messages, added] });
+  const second = await copy();
+  expect(second.messages).toEqual(task.messages);
+  expect(await copy()).toEqual(second);
+  expect((await getAIConversation(first.id))?.messages).toHaveLength(2);
 });

@@ -29,11 +29,13 @@ export function HostConnectionField({ value, proxies, jumpHosts, onChange }: Hos
     if (isAway.current) setIsOpen(true);
     isAway.current = false;
   });
-  /** Those that he knew when he went there: what he makes is what he wants. */
+  /** Those that he knew when he went there, until what he has made there is chosen. */
   const knownProxies = useRef<readonly ListedNetworkProxy[] | null>(null);
   useEffect(() => {
     const made = proxies.find(({ id }) => knownProxies.current?.every((known) => known.id !== id));
-    if (made) setEdited((last) => ({ ...last, proxyId: made.id }));
+    if (!made) return;
+    knownProxies.current = null;
+    setEdited((last) => ({ ...last, proxyId: made.id }));
   }, [proxies]);
 
   return (

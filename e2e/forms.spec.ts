@@ -64,6 +64,18 @@ test('what was typed is there after a reload and in another window, but for pass
   }
 });
 
+test('a port is typed anew after the first tap, and changed after the second', async ({ page, isMobile }) => {
+  await addHost(page);
+  const port = field(page, 'Port');
+  const press = () => (isMobile ? port.tap() : port.click());
+  await press();
+  await page.keyboard.type('2222');
+  await expect(port).toHaveValue('2222');
+  await press();
+  await page.keyboard.type('3');
+  await expect(port).toHaveValue(/^(?=.*3)[23]{5}$/);
+});
+
 /** The result ends all that a page that loads from now on hears of the host. */
 async function silenceable(page: Page): Promise<() => void> {
   let silence = () => {};

@@ -136,6 +136,7 @@ function ProfileForm({ stored, settings }: ProfileFormProps) {
             label={t('profile.apiUrl')}
             required
             inputMode="url"
+            selectsOnFocus
             editable={!isOfficial}
             placeholder={isAnthropic ? anthropicAddress : openAIAddress()}
             {...field('baseUrl')}

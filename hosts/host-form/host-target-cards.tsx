@@ -97,6 +97,7 @@ export function HostTargetCards({ form: { draft, change, field }, storedProtocol
         error={draft.port.trim() && !isPort(draft.port) ? toolText('portForwarding.invalidPort') : undefined}
         placeholder={draft.protocol === 'telnet' ? '23' : '22'}
         inputMode="numeric"
+        selectsOnFocus
       />
     </FormRows>
   );

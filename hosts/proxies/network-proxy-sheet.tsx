@@ -57,6 +57,7 @@ export function NetworkProxySheet({ form }: { form: NetworkProxyForm }) {
           }
           placeholder="8080"
           inputMode="numeric"
+          selectsOnFocus
         />
         <InlineField label={t('username')} {...field('username')} placeholder={t('username')} />
         <InlineField

@@ -98,6 +98,7 @@ export function ZorvaneAccessSettings({
             onChangeText={(text) => onChange({ upstreamProxyPort: typedPort(text) })}
             placeholder="8080"
             inputMode="numeric"
+            selectsOnFocus
             editable={!disabled}
           />
         )}

@@ -66,6 +66,7 @@ function RuleForm({ rule }: { rule?: PortForwardRule }) {
         error={isValid ? undefined : t(`portForwarding.${lowest ? 'invalidPort' : 'invalidListenPort'}`)}
         placeholder={lowest ? '80' : '0'}
         inputMode="numeric"
+        selectsOnFocus
       />
     );
   };

@@ -22,6 +22,8 @@ export interface InlineFieldProps {
   onChangeText: (text: string) => void;
   onFocus?: () => void;
   onBlur?: () => void;
+  /** For a value that is mostly typed anew: it is selected when the field gets the focus. */
+  selectsOnFocus?: boolean;
   placeholder?: string | undefined;
   editable?: boolean;
   /** Hides the text and adds a control that shows it. */
@@ -48,6 +50,7 @@ export function InlineField({
   onChangeText,
   onFocus,
   onBlur,
+  selectsOnFocus = false,
   placeholder,
   editable = true,
   secureTextEntry = false,
@@ -111,7 +114,8 @@ export function InlineField({
           aria-required={required || undefined}
           aria-invalid={Boolean(error) || undefined}
           onChange={(event) => onChangeText(event.target.value)}
-          onFocus={() => {
+          onFocus={({ target }) => {
+            if (selectsOnFocus) target.select();
             late.onFocus();
             onFocus?.();
           }}

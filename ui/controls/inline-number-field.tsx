@@ -2,7 +2,10 @@ import { useState } from 'react';
 import { InlineField, type InlineFieldProps } from './inline-field.tsx';
 import { isInRange, type NumberRange, parseNumberDraft, settleNumberDraft } from './number-draft.ts';
 
-type FieldProps = Omit<InlineFieldProps, 'value' | 'onChangeText' | 'onFocus' | 'onBlur' | 'inputMode'>;
+type FieldProps = Omit<
+  InlineFieldProps,
+  'value' | 'onChangeText' | 'onFocus' | 'onBlur' | 'inputMode' | 'selectsOnFocus'
+>;
 
 export interface InlineNumberFieldProps extends FieldProps, NumberRange {
   value: number;
@@ -27,6 +30,7 @@ export function InlineNumberField({
       {...field}
       value={draft ?? String(value)}
       inputMode={integer ? 'numeric' : 'decimal'}
+      selectsOnFocus
       onFocus={() => setDraft(String(value))}
       onChangeText={(text) => {
         const next = text.replace(',', '.');

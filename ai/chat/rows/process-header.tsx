@@ -26,10 +26,13 @@ export function ProcessHeader({ row, isOpen, control }: ProcessHeaderProps) {
   const last = items.findLast(({ execution }) => execution)?.execution;
   // The answer is complete, and what it was about may not be. Steps before it may well have been done.
   const isLeftOpen = status === 'completed' && last?.state === 'rejected';
-  const label = isLeftOpen ? toolExecutionStateLabel(last) : t(`chat.process.${status}`);
-  const count = isLeftOpen
-    ? items.filter(({ execution }) => execution && toolExecutionStateLabel(execution) === label).length
-    : toolCount;
+  const rejected = isLeftOpen ? items.filter(({ execution }) => execution?.state === 'rejected').length : 0;
+  const isPartlyDone = rejected > 0 && rejected < toolCount;
+  const label = isPartlyDone
+    ? t('chat.process.partlyRejected', { total: toolCount, rejected })
+    : isLeftOpen
+      ? toolExecutionStateLabel(last)
+      : t(`chat.process.${status}`);
   const Chevron = isOpen ? ChevronUp : ChevronDown;
   return (
     <div>
@@ -43,7 +46,7 @@ export function ProcessHeader({ row, isOpen, control }: ProcessHeaderProps) {
         {isActive && <Spinner size={14} className={styles.spinner} />}
         {!isToldBelow && <span>{label}</span>}
         <Text lines={1} className={styles.count}>
-          {count > 0 && t('chat.process.toolCount', { count })}
+          {toolCount > 0 && !isPartlyDone && t('chat.process.toolCount', { count: toolCount })}
         </Text>
         {items.length > 0 && <Chevron size={15} />}
       </button>

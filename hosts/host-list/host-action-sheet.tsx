@@ -94,14 +94,24 @@ export function HostActionSheet({ target, sessions, onClose }: HostActionSheetPr
 
 export const editHost = ({ id }: HostSummary): void => navigation.push('/host-form', { hostId: id });
 
-const confirmDelete = ({ id, name }: HostSummary) =>
-  askToDelete({
+function confirmDelete({ id, name }: HostSummary): Promise<void> {
+  const { length: count } = sshSessionManager
+    .getSessionsSnapshot()
+    .filter(
+      ({ hostId, purpose, status }) => hostId === id && purpose === 'terminal' && status === 'connected',
+    );
+  const lines = [
+    i18n.t('hosts:confirmations.deleteDescription', { name }),
+    count > 0 && i18n.t('hosts:confirmations.deleteOpenTerminals', { count }),
+  ];
+  return askToDelete({
     title: i18n.t('hosts:confirmations.deleteTitle'),
-    message: i18n.t('hosts:confirmations.deleteDescription', { name }),
+    message: lines.filter(Boolean).join('\n'),
     record: { kind: 'host', id },
     failureTitle: i18n.t('common:states.failed'),
     run: () => deleteHost(id),
   });
+}
 
 async function askToCloseAll(target: HostTarget): Promise<void> {
   const sessions = terminalSessionsOf(target, sshSessionManager.getSessionsSnapshot());

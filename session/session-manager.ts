@@ -3,6 +3,7 @@ import { translateError } from '#core/errors/translate-error.ts';
 import { saveKnownHost } from '#core/hosts/known-host-store.ts';
 import { startAutoReconnect, usualReconnectDelays } from './auto-reconnect.ts';
 import type { NativeSSHClient } from './engine-client/ssh-client.ts';
+import { followHostNames } from './follow-host-names.ts';
 import {
   hasEnded,
   isAsking,
@@ -206,6 +207,7 @@ export function createSessionManager(client: NativeSSHClient, reconnectDelays = 
   });
   rememberConnections(store, client);
   nameTerminals(store);
+  followHostNames(store);
   // Some servers end a shell into which nobody types. What is at work over its connection goes on without it.
   store.follow(({ now, before }) => {
     if (!now || !hasEnded(now)) return;

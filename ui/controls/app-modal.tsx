@@ -76,6 +76,7 @@ function ModalFrame({
       <Dialog.Backdrop className={styles.backdrop} forceRender />
       <Dialog.Viewport
         ref={viewport}
+        data-presentation={presentation}
         className={classNames(styles.viewport, styles[presentation])}
         style={keyboardAware && overlap > 0 ? { paddingBottom: overlap } : undefined}
       >

@@ -39,7 +39,7 @@ export function AIChatNavigation({
   const chat = useAIChat();
   const title = useChatState(getAIChatTitle);
   const busy = useChatState((state) => state.busy);
-  const hasMessages = useChatState(({ messages }) => messages.length > 0);
+  const isFresh = useChatState(({ messages, error }) => messages.length === 0 && !error);
   const hasQuestion = useChatState(
     ({ messages, earlier }) => earlier > 0 || messages.some(({ role }) => role === 'user'),
   );
@@ -50,7 +50,7 @@ export function AIChatNavigation({
       id: 'new-task',
       title: t('chat.newConversation'),
       icon: Plus,
-      disabled: !hasMessages,
+      disabled: isFresh,
       onPress: () => void askToBeginNew(chat, themeVariant),
     },
     {

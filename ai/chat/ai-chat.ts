@@ -303,6 +303,7 @@ export class AIChat {
 
   /** The former conversation stays in the history. */
   async beginNew(): Promise<void> {
+    this.set({ error: null });
     await setActiveAIConversationId(null, conversationsOf(this.state.scope));
   }
 

@@ -120,6 +120,7 @@ test('a broken service is found, and who may not restart it is told so @phone', 
   await expect(page.getByText('This server keeps no journal.')).toBeVisible();
   await button(page, 'Close').click();
   await button(page, 'Restart').click();
+  await expect(page.getByRole('alertdialog')).toHaveCSS('color-scheme', 'dark');
   await confirm(page, 'Restart');
   await expect(page.getByText('does not have permission to manage this service')).toBeVisible();
   await lab.stop('systemd');

@@ -11,7 +11,7 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import { useAdaptiveLayout } from '#ui/layout/adaptive-layout.ts';
 import type { AIChat } from './ai-chat.ts';
 import styles from './ai-chat-navigation.module.css';
-import { type ChatLook, useChatLook } from './chat-look.ts';
+import { useChatLook } from './chat-look.ts';
 import { getAIChatTitle } from './chat-state.ts';
 import { ContextUsageWarning } from './usage/context-usage-warning.tsx';
 import { useAIChat, useChatState } from './use-ai-chat.ts';
@@ -51,7 +51,7 @@ export function AIChatNavigation({
       title: t('chat.newConversation'),
       icon: Plus,
       disabled: isFresh,
-      onPress: () => void askToBeginNew(chat, themeVariant),
+      onPress: () => void askToBeginNew(chat),
     },
     {
       id: 'compact',
@@ -111,13 +111,12 @@ export function AIChatNavigation({
   );
 }
 
-async function askToBeginNew(chat: AIChat, colorScheme: ChatLook['themeVariant']): Promise<void> {
+async function askToBeginNew(chat: AIChat): Promise<void> {
   const isSure = await confirmAction({
     title: i18n.t('ai:chat.newConversationTitle'),
     message: i18n.t('ai:chat.newConversationDescription'),
     confirmLabel: i18n.t('ai:chat.startNewTask'),
     isDestructive: false,
-    colorScheme,
   });
   if (!isSure) return;
   await chat.beginNew().catch((error) => showOperationError(i18n.t('ai:chat.requestFailed'), error));

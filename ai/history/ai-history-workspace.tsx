@@ -85,7 +85,7 @@ export function AIHistoryWorkspace({
                 agent={agents.find(({ conversationId }) => conversationId === conversation.id)}
                 onPress={() => void select(conversation)}
                 onRename={() => setRenamed(conversation)}
-                onDelete={() => void askToDeleteConversation(conversation, colorScheme)}
+                onDelete={() => void askToDeleteConversation(conversation)}
               />
             </div>
           )}
@@ -95,18 +95,13 @@ export function AIHistoryWorkspace({
   }
 }
 
-function askToDeleteConversation(
-  { id, title }: AIConversationSummary,
-  colorScheme: ChatLook['themeVariant'],
-): Promise<void> {
-  return askToDelete({
+const askToDeleteConversation = ({ id, title }: AIConversationSummary): Promise<void> =>
+  askToDelete({
     title: i18n.t('ai:history.deleteTitle'),
     message: i18n.t('ai:history.deleteDescription', { title: title || i18n.t('ai:history.untitled') }),
     failureTitle: i18n.t('ai:settings.alerts.clearHistoryFailed'),
     run: () => deleteAIConversation(id),
-    colorScheme,
   });
-}
 
 interface RenamePromptProps {
   conversation: AIConversationSummary | null;

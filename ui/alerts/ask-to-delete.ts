@@ -1,4 +1,3 @@
-import type { Alert } from '#contract/platform.ts';
 import { errorField } from '#core/errors/error-fields.ts';
 import { type DeletedRecord, whatGoesWith } from '#core/local-data/what-goes-with.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -16,7 +15,6 @@ interface Deletion {
   /** Stands above the reason when it can't be done. */
   failureTitle: string;
   run: () => Promise<unknown>;
-  colorScheme?: Alert<string>['colorScheme'];
 }
 
 export async function askToDelete({ failureTitle, run, record, ...question }: Deletion): Promise<void> {

@@ -1,4 +1,3 @@
-import type { Alert } from '#contract/platform.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 
@@ -12,7 +11,6 @@ interface Confirmation {
   isDestructive?: boolean;
   /** False: it needs an answer. */
   dismissible?: boolean;
-  colorScheme?: Alert<string>['colorScheme'];
 }
 
 /** False also when the user looks away from the question. */
@@ -23,7 +21,6 @@ export async function confirmAction({
   cancelLabel = i18n.t('common:actions.cancel'),
   isDestructive = true,
   dismissible = true,
-  colorScheme,
 }: Confirmation): Promise<boolean> {
   const choice = await platform().alerts.show({
     title,
@@ -33,7 +30,6 @@ export async function confirmAction({
       { id: 'confirm', label: confirmLabel, role: isDestructive ? 'destructive' : 'default' },
     ],
     dismissible,
-    colorScheme,
   });
   return choice === 'confirm';
 }

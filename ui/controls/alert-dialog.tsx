@@ -1,10 +1,11 @@
 import { Dialog } from '@base-ui/react/dialog';
-import { useRef, useSyncExternalStore } from 'react';
+import { useRef, useState, useSyncExternalStore } from 'react';
 import type { AlertButton } from '#contract/platform.ts';
 import styles from './alert-dialog.module.css';
 import { alertQueue } from './alert-queue.ts';
 import { Button } from './button.tsx';
 import { classNames } from './class-names.ts';
+import { colorSchemeInFront } from './front-layer.ts';
 import { ScrollPart } from './scroll-part.tsx';
 import { useIsSeen } from './use-is-seen.ts';
 import { useLayer } from './use-layer.ts';
@@ -22,9 +23,13 @@ export function AlertDialog() {
     onClose: () => alertQueue.answer(null),
   });
   const isSeen = useIsSeen(shown?.question, true);
+  /** With the colours of what the question comes up over. */
+  const [drawn, setDrawn] = useState<{ question: unknown; colorScheme?: string | undefined }>();
+  if (shown && shown.question !== drawn?.question)
+    setDrawn({ question: shown.question, colorScheme: colorSchemeInFront() });
   if (!shown) return null;
 
-  const { title, message, buttons, dismissible, colorScheme } = shown.question;
+  const { title, message, buttons, dismissible } = shown.question;
   return (
     <Dialog.Root
       open={isOpen}
@@ -41,7 +46,7 @@ export function AlertDialog() {
             ref={popup}
             role="alertdialog"
             className={styles.dialog}
-            style={{ colorScheme }}
+            style={{ colorScheme: drawn?.colorScheme }}
             // The question may come up while the user types into a terminal: no key may press a button by accident.
             initialFocus={popup}
             finalFocus={finalFocus}

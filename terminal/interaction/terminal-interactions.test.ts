@@ -145,15 +145,30 @@ test('the keyboard comes by itself once for each session that is shown', () => {
   expect(done.filter((each) => each.endsWith('focus'))).toEqual(['one: focus', 'two: focus']);
 });
 
-test('what is typed after a line whose rest was lost is a command of its own', async () => {
-  interactions.handleTerminalInput('one', 'rm -r old');
-  arrives = false;
-  interactions.handleTerminalInput('one', '-backups');
-  await new Promise((resolve) => setTimeout(resolve));
-  arrives = true;
-  interactions.handleTerminalInput('one', 'l');
-  interactions.handleTerminalInput('one', 's');
-  expect(done.splice(0).slice(2)).toEqual(['one < \x05\x15l', 'one < s']);
+test('what is typed after a line whose rest was lost is a command of its own, unless the line is edited', async () => {
+  const loseRest = async () => {
+    arrives = false;
+    interactions.handleTerminalInput('one', '-backups');
+    await new Promise((resolve) => setTimeout(resolve));
+    arrives = true;
+    done = [];
+  };
+  for (const next of ['l', '\r', '\x1b[200~ls\x1b[201~', '\tls']) {
+    await loseRest();
+    interactions.handleTerminalInput('one', next);
+    interactions.handleTerminalInput('one', 's');
+    expect(done).toEqual([`one < \x05\x15${next}`, 'one < s']);
+  }
+  for (const next of ['\x1b[D', '\x1bOD', '\x1bb', '\x7f', '\x01', '\x03']) {
+    await loseRest();
+    interactions.handleTerminalInput('one', next);
+    interactions.handleTerminalInput('one', 's');
+    expect(done).toEqual([`one < ${next}`, 'one < s']);
+  }
+  await loseRest();
+  await interactions.runCommand('one', 'top');
+  interactions.handleTerminalInput('one', 'q');
+  expect(done.at(-1)).toBe('one < q');
 
   // One that has lost only its Enter still stands there whole.
   arrives = false;
@@ -161,7 +176,7 @@ test('what is typed after a line whose rest was lost is a command of its own', a
   await new Promise((resolve) => setTimeout(resolve));
   arrives = true;
   interactions.handleTerminalInput('one', '\r');
-  expect(done).toEqual(['one < \r', 'one < \r']);
+  expect(done.slice(-2)).toEqual(['one < \r', 'one < \r']);
 
   isFullScreen = true;
   arrives = false;

@@ -46,6 +46,9 @@ interface Surroundings {
 const emptyLine = '\x05\x15';
 /** Where a shell is known to wait, which may be one that takes letters for vi's commands. "S" empties its line and ends that. */
 const emptyPrompt = `S${emptyLine}`;
+/** What arrows, Backspace and keys with Ctrl or Alt send: they neither write text nor run it, as a paste or Enter does. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: that is what they send.
+const editingKey = /^(?![\r\n]|\x1b\[200~)(?:[\0-\x1f\x7f]|\x1b.+)$/;
 
 /** How terminal, on-screen keyboard and dock share the screen, and what the user types with any of them. */
 export class TerminalInteractions {
@@ -57,7 +60,10 @@ export class TerminalInteractions {
   private shownId: string | null = null;
   /** The keyboard comes up by itself once for each session that is shown, never after the user has put it away. */
   private focusedId: string | null = null;
-  /** Sessions where a line stands whose rest was lost: what is typed next is another command. */
+  /**
+   * Sessions where a line stands whose rest was lost: what is written next is another command, and empties it first. The next
+   * key ends this, whichever it is: who edits the line goes on with it.
+   */
   private readonly halfLines = new Set<string>();
 
   constructor(surroundings: Surroundings) {
@@ -130,7 +136,8 @@ export class TerminalInteractions {
   }
 
   private async type(sessionId: string, text: string): Promise<void> {
-    const typed = (this.halfLines.delete(sessionId) ? emptyLine : '') + text;
+    const isAnother = this.halfLines.delete(sessionId) && !editingKey.test(text);
+    const typed = (isAnother ? emptyLine : '') + text;
     if (await this.surroundings.write(sessionId, typed)) return;
     // Where only its Enter was lost, the line stands there whole.
     if (typed !== '\r' && !(await this.views.get(sessionId)?.hasFullScreenProgram()))
@@ -146,6 +153,7 @@ export class TerminalInteractions {
     if (sessionId !== this.shownId || !command.trim()) return;
     try {
       const isTyped = await typeAtPrompt(sessionId, `${emptyPrompt}${command}\r`);
+      if (isTyped) this.halfLines.delete(sessionId);
       if (sessionId !== this.shownId) return;
       this.closeOverlay();
       this.resetModifiers();

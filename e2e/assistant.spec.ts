@@ -432,6 +432,16 @@ test('a double tap sends a question, and does not stop it at once @phone', async
   await expect(log(page)).toContainText('Here it is.');
 });
 
+test('a name behind an "@" finds its host, and one within an address is text', async ({ page }) => {
+  for (const name of ['web', 'vault']) await addHost(page, 9, 'pw-1', name);
+  await setUpAssistant(page, service.url);
+  await composer(page).click();
+  await page.keyboard.type('Ask ada@web.example about @vault', { delay: 90 });
+  await expect(page.getByRole('dialog').getByRole('textbox')).toHaveValue('vault');
+  await expect(page.getByRole('dialog').getByText('web', { exact: true })).toBeHidden();
+  await expect(page.getByLabel('AI chat input')).toHaveValue('Ask ada@web.example about @');
+});
+
 test('a question of the assistant leaves cursor and taps with who is at something else @wide', async ({
   page,
 }) => {

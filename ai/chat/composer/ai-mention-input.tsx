@@ -11,6 +11,7 @@ import {
 import { type AIMention, mentionKey } from '#hosts/assistant-hosts/ai-mention.ts';
 import { classNames } from '#ui/controls/class-names.ts';
 import { Name } from '#ui/controls/name.tsx';
+import { userLooksUp } from '#ui/controls/steady-input.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { AIHostPickerSheet } from './ai-host-picker-sheet.tsx';
 import styles from './ai-mention-input.module.css';
@@ -38,7 +39,10 @@ export function AIMentionInput({ disabled, ref }: AIMentionInputProps) {
   const [caret, setCaret] = useState<number | null>(null);
 
   const open = (at: number) => {
-    if (hasContext && !disabled && !isEditing) setCaret(at);
+    if (!hasContext || disabled || isEditing) return;
+    // What is typed next is for the search there.
+    userLooksUp();
+    setCaret(at);
   };
   useImperativeHandle(ref, () => ({
     focus: () => field.current?.focus(),

@@ -55,7 +55,7 @@ test('no rest of a line reaches a new shell, and none presses a button of a ques
   await typeOn(page, [...screenKeys, ...': a whole line', 'Enter'], async () => {
     await lab.stop('sshd.b');
     await expect(closed).toBeVisible();
-    await expect(page.getByText('Not typed: ')).toBeVisible();
+    await expect(page.getByText('Some of what you typed did not arrive')).toBeVisible();
     await lab.start('sshd.b', { port });
     await expect(closed).toBeHidden();
     await expect(shownRows(page)).toHaveText(/\$\s*$/);
@@ -140,7 +140,7 @@ test('what is typed while a terminal opens is the first line of its shell @wide'
     Date.now = () => now() + 11_000;
   });
   await page.keyboard.type('echo late\n');
-  await expect(page.getByText('Not typed: ')).toBeVisible();
+  await expect(page.getByText('Some of what you typed did not arrive')).toBeVisible();
   await page.keyboard.type('echo $((40+3)) whole\n');
   await expect(shownRows(page)).toContainText('43 whole');
   await expect(shownRows(page)).not.toContainText(/tmp|late/);
@@ -168,7 +168,7 @@ test('the rest of a line whose start has not reached the host goes nowhere', asy
   await expect(away).toBeVisible({ timeout: patience(20_000) });
 
   await typeOn(page, [...'echo one line;'], async () => {
-    await expect(page.getByText('Not typed: ')).toBeVisible();
+    await expect(page.getByText('Some of what you typed did not arrive')).toBeVisible();
     isAway = false;
     await expect(away).toBeHidden({ timeout: patience(20_000) });
   });

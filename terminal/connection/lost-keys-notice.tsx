@@ -4,7 +4,7 @@ import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './lost-keys-notice.module.css';
 
 /** In milliseconds. */
-const timeToRead = 2500;
+const timeToRead = 5000;
 
 /** Where the text would have come: the start of its line has gone to a lost shell, or nowhere. */
 export function LostKeysNotice() {

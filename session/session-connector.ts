@@ -1,3 +1,4 @@
+import { failureWords } from '#contract/failure.ts';
 import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
 import type {
   CodeWait,
@@ -9,6 +10,7 @@ import type {
 import type { TerminalSize } from '#contract/terminal-size.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { placeOfFailure } from '#core/errors/classify-error.ts';
+import { reportError } from '#core/errors/report-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
 import { recogniseServer } from '#core/hosts/known-host-store.ts';
 import { i18n } from '#core/localization/i18n.ts';
@@ -206,18 +208,20 @@ export class SessionConnector {
     this.client.writeToScreen(id, line).catch(() => {});
   }
 
-  /** The session was lost with the host that had it. */
+  /** The session was lost with the host that had it, and nobody knows when. */
   showLoss(id: string): void {
-    this.showLine(id, i18n.t('errors:connection.disconnected'));
+    this.showLine(id, i18n.t('terminal:connection.lost'));
   }
 
+  /** Only what is still true when its user comes back much later: what helps until then stands over the terminal. */
   private showEnd(id: string, { data, details, closeReason }: SessionClosed): void {
-    const text =
-      closeReason === 'transport-error'
-        ? translateError({ message: data, details }, 'errors:connection.disconnected')
-        : i18n.t('terminal:connection.disconnected');
-    // Its user may come back to it much later.
-    this.showLine(id, `${text}\n${momentInTerminal(Date.now())}`);
+    const isLost = closeReason === 'transport-error';
+    if (isLost) reportError({ message: data, details });
+    const text = i18n.t(isLost ? 'terminal:connection.lost' : 'terminal:connection.disconnected');
+    const reasons = isLost
+      ? [data, details?.message].filter((each) => each && each !== failureWords.connectionClosed)
+      : [];
+    this.showLine(id, [text, ...reasons, momentInTerminal(Date.now())].join('\n'));
   }
 
   private connected(

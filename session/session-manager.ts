@@ -53,7 +53,7 @@ export class SessionDriver extends SessionDirectory {
   takeUpSessions(left: readonly ManagedSSHSession[]): void {
     for (const session of left) {
       this.store.add(session);
-      if (isLost(session)) this.connector.showLoss(session.id);
+      if (isLost(session) && session.connectedAt !== null) this.connector.showLoss(session.id);
     }
   }
 

@@ -8,7 +8,7 @@ import { i18n } from '#core/localization/i18n.ts';
 import { startTestDatabase, type TestDatabase } from '#host/database/test-database.ts';
 import { createEventChannels } from '#modules/velmora-ssh/event-channels.ts';
 import { NativeSSHClient } from './engine-client/ssh-client.ts';
-import { isOpen, type ManagedSSHSession } from './managed-session.ts';
+import { isOpen, leftBehind, type ManagedSSHSession } from './managed-session.ts';
 import { createSessionManager } from './session-manager.ts';
 
 let data: TestDatabase;
@@ -116,6 +116,23 @@ test.each([
     expect(module.writeToScreen).toHaveBeenCalledWith(id, expect.stringContaining('Connection closed'));
   },
 );
+
+test('a terminal says that its connection was lost, why and when, and of one that never was says nothing', async () => {
+  const { id, answer } = await heldAttempt();
+  answer(connected('lost'));
+  await vi.waitFor(() => expect(manager.getSession(id)?.status).toBe('connected'));
+  const left = manager.getSession(id) as ManagedSSHSession;
+  const loss = { data: 'connection closed', details: { message: 'going down' } };
+  events.emit('onClose', { sessionId: 'lost', stream: 'status', ...loss, closeReason: 'transport-error' });
+  const said = () => (module.writeToScreen.mock.lastCall as unknown[])[1];
+  expect(said()).toMatch(/^\s*The connection has been lost\.\S*\s+going down\S*\s+\S*;moment:\d+\S*\s*$/);
+
+  module.writeToScreen.mockClear();
+  manager.takeUpSessions([{ ...left, id: 'new', connectedAt: null }].map(leftBehind));
+  expect(module.writeToScreen).not.toHaveBeenCalled();
+  manager.takeUpSessions([{ ...left, id: 'old' }].map(leftBehind));
+  expect(said()).toMatch(/^\s*The connection has been lost\.\S*\s*$/);
+});
 
 test('a connection that is replaced while its terminal switches to a tmux workspace ends that', async () => {
   const { id, answer } = await heldAttempt();

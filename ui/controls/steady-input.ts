@@ -6,8 +6,9 @@ import { frontLayer, isBehind } from './front-layer.ts';
 // rules keep away what was meant for something else:
 // 1. What comes up by itself is ready a fixed time after it can be seen, whatever its user does meanwhile (`useIsSeen`).
 // 2. A line belongs to what it was begun at. Once something else stands there, or its start has not arrived, the rest of it
-//    goes nowhere: up to Enter, Ctrl+C or a short pause.
-// Keys that only move press and write nothing, so they always count.
+//    goes nowhere: up to Enter, Ctrl+C or a short pause. What is typed at a terminal without a connection may be the text of
+//    an editor, so Enter doesn't end that.
+// Keys that only move press and write nothing, so they always count. `e2e/unseen.spec.ts` holds both rules.
 
 /** In milliseconds. Who goes on without such a pause may look at his keys, and nobody answers a question sooner. */
 export const pause = 800;
@@ -18,9 +19,14 @@ const glance = 250;
 /** In milliseconds. What comes so soon after a tap is what it was for. */
 const timeToCome = 1000;
 
+/** The place of all terminals without a connection. */
+const lostTerminal = '';
+
 /** What the user types: where it began, and when its last key came. Null: he has tapped since, and waits for what comes. */
 let line: { place: unknown; time: number; state: 'heard' | 'astray' | 'over' } | null = null;
+/** It counts for `timeToCome`. */
 let tappedAt = Number.NEGATIVE_INFINITY;
+/** When something else last came to the front. To keys it counts for a `glance`; layers and taps have times of their own. */
 let cameAt = Number.NEGATIVE_INFINITY;
 
 /** The user has tapped, closed a layer or gone back. */
@@ -120,10 +126,13 @@ function follow(event: KeyboardEvent | PointerEvent, key: string): void {
   const isRefused = isBehind(target) || isAstray(place, key, event.timeStamp);
   // A letter where no text goes: the keys that follow press no button.
   const isUnheard = /^\S$/u.test(key) && !target.matches(':read-write');
+  // Who only presses Enter until the shell is there has written none.
+  const isText = isRefused && line?.place === lostTerminal && line.state === 'astray';
+  const isOver = /^Control C$/i.test(key) || (key === 'Enter' && !isText);
   line = {
-    place: isRefused && line ? line.place : place,
+    place: isRefused && line && place !== lostTerminal ? line.place : place,
     time: event.timeStamp,
-    state: /^(Enter|Control C)$/i.test(key) ? 'over' : isRefused || isUnheard ? 'astray' : 'heard',
+    state: isOver ? 'over' : isRefused || isUnheard ? 'astray' : 'heard',
   };
   if (!isRefused) return;
   refuse(event);

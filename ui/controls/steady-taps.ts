@@ -24,10 +24,15 @@ interface Tap {
  * a double tap is meant for what was there before the first one. Nor does a slower second tap answer a question that the
  * first one has raised, or press a button that does something else since. And taps that go on at one place give no grave
  * answer to what has come up there.
+ *
+ * Tests hold the first two in `e2e/settings.spec.ts`, and what concerns questions in `tools.spec.ts` and `hosts.spec.ts`.
  */
 export function steadyTaps(): void {
+  /** Until its click. */
   let pressed: Tap | null = null;
+  /** How long it counts, `isHasty` says. */
   let last: Tap | null = null;
+  /** Until the next tap. */
   let isRefused = false;
   addEventListener(
     'pointerdown',

@@ -170,7 +170,9 @@ test('the rest of a line whose start has not reached the host goes nowhere', asy
   await expect(away).toBeVisible({ timeout: patience(20_000) });
 
   await typeOn(page, [...'echo one line;'], async () => {
-    await expect(page.getByText('Some of what you typed did not arrive')).toBeVisible();
+    // An order lapses after ten seconds.
+    const lost = page.getByText('Some of what you typed did not arrive');
+    await expect(lost).toBeVisible({ timeout: patience(20_000) });
     isAway = false;
     await expect(away).toBeHidden({ timeout: patience(20_000) });
   });

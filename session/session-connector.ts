@@ -1,4 +1,3 @@
-import { failureWords } from '#contract/failure.ts';
 import type { SSHConnectionConfig } from '#contract/ssh/connection.ts';
 import type {
   CodeWait,
@@ -218,10 +217,8 @@ export class SessionConnector {
     const isLost = closeReason === 'transport-error';
     if (isLost) reportError({ message: data, details });
     const text = i18n.t(isLost ? 'terminal:connection.lost' : 'terminal:connection.disconnected');
-    const reasons = isLost
-      ? [data, details?.message].filter((each) => each && each !== failureWords.connectionClosed)
-      : [];
-    this.showLine(id, [text, ...reasons, momentInTerminal(Date.now())].join('\n'));
+    const farewell = isLost && details?.message ? [details.message] : [];
+    this.showLine(id, [text, ...farewell, momentInTerminal(Date.now())].join('\n'));
   }
 
   private connected(

@@ -1,3 +1,4 @@
+import type { Attributes } from './attributes.ts';
 import { copyByCommand } from './by-command.ts';
 import { removeDraft } from './draft.ts';
 import { readBlocks } from './file-blocks.ts';
@@ -61,17 +62,27 @@ export async function copyDraft(
   await Promise.all([target.setAttributes({ size }), target.flush()]);
 }
 
+/** A system takes away the right to run as a file's owner whenever somebody writes to it. */
+export async function giveRightsBack(sftp: SFTPClient, file: OpenFile, old: Attributes): Promise<void> {
+  const { mode = 0 } = old;
+  if ((mode & 0o6000) === 0) return;
+  await file.setAttributes({ mode }).catch((error) => {
+    // The next connection does it.
+    if (!sftp.isOpen()) throw error;
+  });
+}
+
 /**
  * Undoes a move, and completes a copy that may have left a mix of the old content and the new. Whatever anybody has changed
  * since stays as it is: who wanted the new content has it still, and is asked.
  */
-async function mend(sftp: SFTPClient, draft: string, { place, how }: UnfinishedChange): Promise<void> {
+async function mend(sftp: SFTPClient, draft: string, { place, how, old }: UnfinishedChange): Promise<void> {
   requireSeen(place, await sftp.realPath(place), null, null);
-  const old = waitingPlace(draft);
+  const away = waitingPlace(draft);
   const look = (path: string) => sftp.lstat(path).catch(() => null);
-  const [there, waiting, complete] = await Promise.all([place, old, draft].map(look));
+  const [there, waiting, complete] = await Promise.all([place, away, draft].map(look));
   if (how === 'move') {
-    if (waiting) await (there ? sftp.remove(old) : sftp.rename(old, place));
+    if (waiting) await (there ? sftp.remove(away) : sftp.rename(away, place));
     return;
   }
   if (!there?.modTime || !complete?.modTime) return;
@@ -82,10 +93,17 @@ async function mend(sftp: SFTPClient, draft: string, { place, how }: UnfinishedC
   try {
     const { size = 0 } = await copy.source.attributes();
     await copyDraft(sftp, copy, size);
+    if (old && hasSameRights(there, old)) await giveRightsBack(sftp, copy.target, old);
   } finally {
     copy.close();
   }
 }
+
+/** But for the one that a change takes away. */
+const hasSameRights = (one: Attributes, other: Attributes): boolean =>
+  one.uid === other.uid &&
+  one.gid === other.gid &&
+  ((one.mode ?? 0) & 0o1777) === ((other.mode ?? 0) & 0o1777);
 
 const never = new AbortController().signal;
 

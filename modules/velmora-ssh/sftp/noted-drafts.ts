@@ -1,5 +1,6 @@
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Attributes } from './attributes.ts';
 import type { SFTPClient } from './sftp-client.ts';
 
 /** What one server holds of changes under way. Whatever ends them, the next connection finds it here. */
@@ -16,6 +17,8 @@ export interface Leftovers {
 export interface UnfinishedChange {
   place: string;
   how: 'copy' | 'move';
+  /** As it was. */
+  old?: Attributes;
 }
 
 type Drafts = Record<string, UnfinishedChange | null>;

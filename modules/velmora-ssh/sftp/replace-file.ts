@@ -5,7 +5,7 @@ import { canCopyThere, hasOtherNames, takeAttributes } from './by-command.ts';
 import { type Draft, openDraft, removeDraft } from './draft.ts';
 import { explained, fileFailure } from './file-failure.ts';
 import { requireReplaced, requireSame, requireSeen, swapped } from './inspect-file.ts';
-import { copyDraft, type DraftCopy, openDraftCopy, waitingPlace } from './leftovers.ts';
+import { copyDraft, type DraftCopy, giveRightsBack, openDraftCopy, waitingPlace } from './leftovers.ts';
 import type { Leftovers, UnfinishedChange } from './noted-drafts.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
 
@@ -56,7 +56,7 @@ export async function replaceFile(
   if (!draft) return overwrite(sftp, path, content);
   let unfinished = null as UnfinishedChange | null;
   const note = (how?: UnfinishedChange['how']) => {
-    unfinished = how ? { place: path, how } : null;
+    unfinished = how ? { place: path, how, ...(old && { old }) } : null;
     leftovers.note(draft.path, unfinished);
   };
   let copying: Promise<DraftCopy> | null = null;
@@ -94,10 +94,8 @@ export async function replaceFile(
     if (old) await requireSame(sftp, copy.target, path, old);
     note('copy');
     await explained(sftp, path, finishCopy(sftp, copy, content));
+    if (old) await giveRightsBack(sftp, copy.target, old);
     note();
-    // A system takes away the right to run as the file's owner whenever somebody writes.
-    if (old?.mode !== undefined && (old.mode & 0o6000) !== 0)
-      await copy.target.setAttributes({ mode: old.mode }).catch(() => {});
     await Promise.all([draft.file.close(), removeDraft(sftp, draft.path)]);
     return true;
   } catch (error) {

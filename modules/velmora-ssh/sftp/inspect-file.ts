@@ -26,6 +26,13 @@ export async function inspectFile(sftp: SFTPClient, path: string): Promise<Inspe
 /** As listings show it. */
 const versionOf = ({ size = 0, modTime = 0 }: Attributes): FileVersion => ({ size, modTime });
 
+/** The file that a user knows by a path. `there` is what stands at it: some servers don't look through links. */
+export const lookBehind = async (
+  sftp: SFTPClient,
+  path: string,
+  there: Attributes | null,
+): Promise<Attributes | null> => (there && isLink(there) ? sftp.stat(path).catch(() => null) : there);
+
 /** `now` is null where nothing stands. */
 export function requireReplaced(path: string, now: Attributes | null, replaced: ReplacedFile): void {
   if (!now || replaced === 'any') return;
@@ -39,7 +46,7 @@ export function requireReplaced(path: string, now: Attributes | null, replaced: 
 
 /**
  * Whoever owns a folder may have put a link there since a file in it was looked at, and it leads to one of the user's. `path`
- * is the real one.
+ * is the real one, but where the server doesn't look through links: there, one leads only to files of its own owner.
  */
 export async function requireSame(
   sftp: SFTPClient,
@@ -56,8 +63,10 @@ export async function requireSame(
   ]);
   // Not every server tells all of it of an open file.
   const { uid, gid, modTime } = { ...seen, modTime: now?.modTime, ...opened };
-  const isElsewhere = !isLink(seen) && (place !== path || modTime !== now?.modTime);
-  if (uid !== seen.uid || gid !== seen.gid || isElsewhere) throw swapped(path);
+  const isElsewhere = isLink(seen)
+    ? uid !== now?.uid
+    : gid !== seen.gid || place !== path || modTime !== now?.modTime;
+  if (uid !== seen.uid || isElsewhere) throw swapped(path);
 }
 
 export const swapped = (path: string): Error =>

@@ -2,7 +2,7 @@ import type { Attributes } from './attributes.ts';
 import { copyByCommand } from './by-command.ts';
 import { removeDraft } from './draft.ts';
 import { readBlocks } from './file-blocks.ts';
-import { requireSeen } from './inspect-file.ts';
+import { lookBehind, requireSame, requireSeen } from './inspect-file.ts';
 import type { Leftovers, UnfinishedChange } from './noted-drafts.ts';
 import type { OpenFile, SFTPClient } from './sftp-client.ts';
 
@@ -80,20 +80,22 @@ async function mend(sftp: SFTPClient, draft: string, { place, how, old }: Unfini
   requireSeen(place, await sftp.realPath(place), null, null);
   const away = waitingPlace(draft);
   const look = (path: string) => sftp.lstat(path).catch(() => null);
-  const [there, waiting, complete] = await Promise.all([place, away, draft].map(look));
+  const [there = null, waiting, complete] = await Promise.all([place, away, draft].map(look));
   if (how === 'move') {
     if (waiting) await (there ? sftp.remove(away) : sftp.rename(away, place));
     return;
   }
-  if (!there?.modTime || !complete?.modTime) return;
+  const now = await lookBehind(sftp, place, there);
+  if (!there || !now?.modTime || !complete?.modTime) return;
   // By the server's own clock. An older file is whole: the copy hadn't begun.
-  const age = there.modTime - complete.modTime;
+  const age = now.modTime - complete.modTime;
   if (age < 0 || age > timeToCopy(complete.size)) return;
   const copy = await openDraftCopy(sftp, draft, place);
   try {
+    await requireSame(sftp, copy.target, place, there);
     const { size = 0 } = await copy.source.attributes();
     await copyDraft(sftp, copy, size);
-    if (old && hasSameRights(there, old)) await giveRightsBack(sftp, copy.target, old);
+    if (old && hasSameRights(now, old)) await giveRightsBack(sftp, copy.target, old);
   } finally {
     copy.close();
   }

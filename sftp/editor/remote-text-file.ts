@@ -71,7 +71,38 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
     }
   }
 
-  const file: RemoteTextFile = {
+  /** `refusals`: how often the server has called the file changed, whose content was the same. Some do so each time. */
+  async function save(
+    changed: string,
+    askToReplace: () => Promise<boolean>,
+    refusals = 0,
+  ): Promise<SavedText | null> {
+    const { base64, size } = encodeText({ text: changed, hasByteOrderMark });
+    if (size > readableFileSize)
+      throw new AppError('sftp:screen.writeLimit', { size: formatFileSize(readableFileSize) });
+    const found = await readNow();
+    const isNewer = found !== base64 && (found !== known || refusals === mostTries);
+    if (isNewer && !(await askToReplace())) return null;
+    let isSameFile = true;
+    for (let now: string | null | undefined = found, tries = 0; now !== base64; tries++) {
+      try {
+        isSameFile = await sshSessionManager.writeSFTPFile(sessionId, path, base64, mode, isNewer);
+        break;
+      } catch (error) {
+        const reason = classifyError(error);
+        // The text may have waited for hours until the host could be reached.
+        if (reason === 'errors:files.changed' && !isNewer) return save(changed, askToReplace, refusals + 1);
+        // The answer may have been lost with the connection: then only the server knows.
+        now = await readNow().catch(() => undefined);
+        if (now === base64 || (now === found && isPassing(reason) && tries < mostTries)) continue;
+        throw notSaved(now === found ? 'notSaved' : 'unknownSave', error);
+      }
+    }
+    known = base64;
+    return isSameFile ? 'sftp:screen.savedRemote' : 'sftp:screen.savedAnew';
+  }
+
+  return {
     entry,
     text,
     get edited() {
@@ -86,33 +117,8 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
       if (changed === null || since === null) forgetUnsavedEdit(sessionId);
       else keepUnsavedEdit(sessionId, { entry, path, known, since, text: changed });
     },
-    async save(changed, askToReplace) {
-      const { base64, size } = encodeText({ text: changed, hasByteOrderMark });
-      if (size > readableFileSize)
-        throw new AppError('sftp:screen.writeLimit', { size: formatFileSize(readableFileSize) });
-      const found = await readNow();
-      const isNewer = found !== base64 && found !== known;
-      if (isNewer && !(await askToReplace())) return null;
-      let isSameFile = true;
-      for (let now: string | null | undefined = found, tries = 0; now !== base64; tries++) {
-        try {
-          isSameFile = await sshSessionManager.writeSFTPFile(sessionId, path, base64, mode, isNewer);
-          break;
-        } catch (error) {
-          const reason = classifyError(error);
-          // The text may have waited for hours until the host could be reached.
-          if (reason === 'errors:files.changed') return file.save(changed, askToReplace);
-          // The answer may have been lost with the connection: then only the server knows.
-          now = await readNow().catch(() => undefined);
-          if (now === base64 || (now === found && isPassing(reason) && tries < mostTries)) continue;
-          throw notSaved(now === found ? 'notSaved' : 'unknownSave', error);
-        }
-      }
-      known = base64;
-      return isSameFile ? 'sftp:screen.savedRemote' : 'sftp:screen.savedAnew';
-    },
+    save,
   };
-  return file;
 }
 
 const isPassing = (reason: TextKey | null): boolean => reason?.startsWith('errors:connection.') ?? false;

@@ -45,6 +45,7 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
   let known = left?.known ?? (await sshSessionManager.readSFTPFile(sessionId, path));
   let edited = left?.text ?? null;
   let since = left?.since ?? null;
+  let saved: string | undefined;
   const { text, hasByteOrderMark } = decodeText(known);
   // A link's own says nothing.
   const mode = entry.isSymlink ? '' : octalMode(entry.mode);
@@ -99,6 +100,7 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
       }
     }
     known = base64;
+    saved = changed;
     return isSameFile ? 'sftp:screen.savedRemote' : 'sftp:screen.savedAnew';
   }
 
@@ -112,6 +114,8 @@ export async function openRemoteTextFile(sessionId: string, entry: SFTPEntry): P
       return since;
     },
     keepUnsaved(changed) {
+      // The editor may still tell of a text while its save ends: it would open again by itself.
+      if (changed === saved) return;
       edited = changed;
       since = changed === null ? null : (since ?? Date.now());
       if (changed === null || since === null) forgetUnsavedEdit(sessionId);

@@ -218,6 +218,32 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     await shows('a completed', 'b completed', 'c completed', 'd completed');
   });
 
+  test('of several versions of a file the last one stands there in the end, and what was picked with the others arrives', async () => {
+    const id = await openSession();
+    const version = () => manager.startSFTPUploads(id, [picked('report', { replaces: 'any' })]);
+    await rm(join(home, 'report'), { force: true });
+    manager.startSFTPUploads(id, [picked('before'), picked('report', { replaces: null }), picked('behind')]);
+    await read(['before']);
+    await read(['report', 'behind'], randomBytes(50_000_000));
+    await shows('before completed', 'report running', 'behind queued');
+    version();
+    expect(states()).toEqual(['report reading', 'before completed', 'report running', 'behind queued']);
+    // Its page has gone with it: the one before is all that there is.
+    manager.beginReading([]);
+    expect(states()).toEqual(['report failed', 'before completed', 'report running', 'behind queued']);
+
+    version();
+    version();
+    await read(['report'], 'the last one');
+    // The next host would go on with this one, too.
+    expect(states().slice(0, 1)).toEqual(['report queued']);
+    expect(leftTransfers(list()).map(({ name }) => name)).toEqual(['behind', 'before', 'report']);
+    await vi.waitFor(() => expect(list().every(({ status }) => status === 'completed')).toBe(true), soon);
+    expect(states().sort()).toEqual(['before completed', 'behind completed', 'report completed']);
+    expect(await readFile(join(home, 'report'), 'utf8')).toBe('the last one');
+    await vi.waitFor(async () => expect(await copies()).toEqual([]));
+  });
+
   test('a file whose page has gone is read by the next one that holds it', async () => {
     const id = await openSession();
     const uploads = ['a', 'b', 'c'].map((name) => picked(name));

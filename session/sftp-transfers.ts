@@ -1,4 +1,5 @@
 import { failureWords } from '#contract/failure.ts';
+import { reportError } from '#core/errors/report-error.ts';
 import { isCancelledError, translateError } from '#core/errors/translate-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
@@ -20,6 +21,10 @@ import { discardCopy, hasLostCopy, isDownloaded, publishDownload } from './trans
 
 /** In milliseconds, while nothing but the amount changes. */
 const timeBetweenDrawings = 200;
+
+/** The file on the server. A host that was edited may lead to another one, and what another version has left may tell none. */
+const fileOf = ({ direction, server, remotePath }: SFTPTransfer): string =>
+  [direction, server?.hostId, server?.way, remotePath].join(' ');
 
 const unread = () => i18n.t('sftp:transfer.unread');
 
@@ -51,9 +56,10 @@ export function createSFTPTransfers(
 
   /** To be called after each change of more than an amount. */
   function goOn(): void {
+    giveUpReplaced();
     for (const row of Map.groupBy(newestFirst(), (transfer) => transfer.row).values()) {
       const next = row.find(({ status }) => status !== 'completed');
-      if (next?.status === 'queued' && !moving.has(next.id)) void move(next);
+      if (next?.status === 'queued' && !moving.has(next.id) && !waitsForFormer(next)) void move(next);
       if (next?.status !== 'failed') continue;
       for (const transfer of row) {
         const { id, status } = transfer;
@@ -69,6 +75,41 @@ export function createSFTPTransfers(
     publish();
     endIdleSessions();
   }
+
+  /**
+   * Of several versions of a file, the last one sent is to stand on the server. Once this host has all of it, and needs no page
+   * for it any more, those before it end.
+   */
+  function giveUpReplaced(): void {
+    const sent = new Set<string>();
+    for (const transfer of newestFirst()) {
+      const { direction, status } = transfer;
+      if (direction === 'download') continue;
+      const file = fileOf(transfer);
+      if (sent.has(file)) giveUp(transfer);
+      else if (status !== 'reading' && status !== 'failed') sent.add(file);
+    }
+  }
+
+  function giveUp(transfer: SFTPTransfer): void {
+    const { id, status } = transfer;
+    if (status === 'completed' || status === 'cancelling') return;
+    const stop = moving.get(id);
+    if (!stop) {
+      drop(transfer);
+      return;
+    }
+    // In a row of its own: what was picked with it goes on.
+    transfers.set(id, { ...transfer, row: createVelmoraId(), status: 'cancelling' });
+    stop.abort();
+    // At worst it arrives, and is replaced then.
+    getVelmoraNativeModule().cancelSFTPTransfer(id).catch(reportError);
+  }
+
+  /** Two that write the same file at once would leave either of them there. */
+  const waitsForFormer = (transfer: SFTPTransfer): boolean =>
+    transfer.direction === 'upload' &&
+    newestFirst().some((other) => moving.has(other.id) && fileOf(other) === fileOf(transfer));
 
   function update(id: string, changes: Partial<SFTPTransfer>): void {
     const transfer = transfers.get(id);
@@ -92,7 +133,7 @@ export function createSFTPTransfers(
   });
 
   async function move(transfer: SFTPTransfer): Promise<void> {
-    const { id, row, direction } = transfer;
+    const { id, direction } = transfer;
     const now = () => transfers.get(id) ?? transfer;
     const stop = new AbortController();
     moving.set(id, stop);
@@ -112,6 +153,7 @@ export function createSFTPTransfers(
     moving.delete(id);
     if (end) return update(id, end);
     // Who stops a file on its way wants none of those behind it either.
+    const { row } = now();
     for (const each of newestFirst()) if (each.row === row && isActiveSFTPTransfer(each)) drop(each);
     goOn();
   }
@@ -133,11 +175,10 @@ export function createSFTPTransfers(
     // A page that has got no answer asks once more.
     if (transfers.has(wanted.id)) return;
     const transfer = { ...wanted, sessionId, server: serverOf(sessionId), transferred: 0, error: null };
-    const wayOf = ({ direction, remotePath, server }: SFTPTransfer) =>
-      `${direction} ${server.hostId} ${remotePath}`;
-    // On its way again, a file counts no longer as failed. Its old copy must not come later, over the new one.
-    for (const former of newestFirst())
-      if (former.status === 'failed' && wayOf(former) === wayOf(transfer)) drop(former);
+    // On its way again, a file counts no longer as failed. An upload may still lack its content.
+    if (transfer.direction === 'download')
+      for (const former of newestFirst())
+        if (former.status === 'failed' && fileOf(former) === fileOf(transfer)) drop(former);
     transfers.set(transfer.id, transfer);
   }
 

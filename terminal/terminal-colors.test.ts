@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { contrast } from '#modules/velmora-terminal/readable-color.ts';
 import { builtInTerminalThemes } from '#session/terminal-preferences/built-in-terminal-themes.ts';
 import { toTerminalResolvedTheme } from '#session/terminal-preferences/terminal-theme.ts';
-import { contrast } from './readable-color.ts';
 import { terminalColors } from './terminal-colors.ts';
 
 const readOn: [text: string, grounds: string[]][] = [

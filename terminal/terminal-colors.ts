@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react';
+import { readableColor, tint } from '#modules/velmora-terminal/readable-color.ts';
 import type { TerminalResolvedTheme } from '#session/terminal-preferences/terminal-theme.ts';
-import { readableColor, tint } from './readable-color.ts';
 
 /**
  * The app's colours made out of the terminal's: every control below this style fits the chosen theme. Not every theme has

@@ -1,6 +1,12 @@
 import type { Terminal } from '@xterm/xterm';
 import { readsPixels } from './reads-pixels.ts';
-import { compareReversedColors, measureLetters, skipEmptySelections } from './xterm-internals.ts';
+import {
+  compareReversedColors,
+  dimReadably,
+  dimReadablyWithGPU,
+  measureLetters,
+  skipEmptySelections,
+} from './xterm-internals.ts';
 
 /** Missing where drawing without a GPU is faster. */
 let renderer: typeof import('@xterm/addon-webgl') | undefined;
@@ -18,6 +24,7 @@ export function prepareGPU(): Promise<void> {
 /** As xterm.js does it at first, and again after the GPU. */
 export function drawWithoutGPU(terminal: Terminal): void {
   measureLetters(terminal);
+  dimReadably(terminal);
   compareReversedColors(terminal);
   skipEmptySelections(terminal);
 }
@@ -40,6 +47,7 @@ export function drawWithGPU(terminal: Terminal, onLoss: () => void): () => void 
   });
   try {
     terminal.loadAddon(addon);
+    dimReadablyWithGPU(addon);
   } catch {
     stop();
   }

@@ -1,4 +1,6 @@
+import type { WebglAddon } from '@xterm/addon-webgl';
 import type { IDisposable, ITerminalAddon, IUnicodeVersionProvider, Terminal } from '@xterm/xterm';
+import { faintColor } from './readable-color.ts';
 import { isRightToLeft } from './right-to-left.ts';
 
 /** What xterm.js 6.0 knows but doesn't offer. The version is pinned, and the tests of the view fail without these. */
@@ -26,8 +28,8 @@ interface Internals {
   };
   _selectionService: { onLinuxMouseSelection(listener: () => void): IDisposable };
   _themeService: {
-    colors: { background: unknown; foreground: unknown };
-    _onChangeColors: { fire(colors: unknown): void };
+    colors: Colors;
+    _onChangeColors: { fire(colors: Colors): void };
   };
   _syncTextArea(): void;
   buffers: { normal: Buffer; alt: Buffer; active: Buffer };
@@ -70,13 +72,54 @@ interface Attributes {
   extended: { underlineStyle: number; clone(): Attributes['extended'] };
 }
 
+interface Color {
+  css: string;
+  /** The opacity in the lowest byte. */
+  rgba: number;
+}
+
+/** Of letters that had to be made lighter or darker, by the numbers of their ground and their own colour. */
+interface KnownColors {
+  getColor(ground: number, letter: number): Color | null | undefined;
+  setColor(ground: number, letter: number, color: Color): void;
+  clear(): void;
+}
+
+interface Colors {
+  background: Color;
+  foreground: Color;
+  contrastCache: KnownColors;
+  /** Of faint text. */
+  halfContrastCache: KnownColors;
+}
+
 type ApplyContrast = (
   element: HTMLElement,
-  ground: unknown,
-  letter: unknown,
-  cell: { isInverse(): number },
-  ...others: unknown[]
+  ground: Color,
+  letter: Color,
+  cell: { isInverse(): number; isDim(): number; getChars(): string },
+  /** Lies over the ground, as a selection does. */
+  cover: Color | undefined,
+  letterThere: Color | undefined,
 ) => boolean;
+
+/** Draws the letters for the GPU. */
+interface LetterAtlas {
+  _resolveBackgroundRgba(mode: number, color: number, isInverse: boolean): number;
+  _resolveForegroundRgba(mode: number, color: number, isInverse: boolean, isBold: boolean): number;
+  _getMinimumContrastColor(
+    ground: number,
+    groundMode: number,
+    groundColor: number,
+    letter: number,
+    letterMode: number,
+    letterColor: number,
+    isInverse: boolean,
+    isBold: boolean,
+    isDim: boolean,
+    keepsColor: boolean,
+  ): Color | undefined;
+}
 
 interface Link {
   /** Of the program: parts with the same one belong together. */
@@ -217,6 +260,48 @@ export function compareReversedColors(terminal: Terminal): void {
   };
 }
 
+/** xterm.js asks for half the contrast in faint text, and then dims most of it once more, but some colours not at all. */
+export function dimReadably(terminal: Terminal): void {
+  const { _renderService, _themeService } = internals(terminal);
+  const factory = _renderService._renderer.value?._rowFactory;
+  if (!factory) return;
+  const apply = factory._applyMinimumContrast.bind(factory);
+  factory._applyMinimumContrast = (element, ground, letter, cell, cover, letterThere) => {
+    if (!cell.isDim() || keepsColor.test(cell.getChars()))
+      return apply(element, ground, letter, cell, cover, letterThere);
+    const { halfContrastCache: known } = _themeService.colors;
+    const [below, above] = [(cover ?? ground).rgba, (letterThere ?? letter).rgba];
+    const color = known.getColor(below, above) ?? dimmed(above, below);
+    known.setColor(below, above, color);
+    element.style.color = color.css;
+    return true;
+  };
+}
+
+/** The same for the letters that the GPU gets. All terminals' letters are drawn by one class. */
+export function dimReadablyWithGPU(addon: WebglAddon): void {
+  const { _renderer } = addon as unknown as { _renderer: { _charAtlas: LetterAtlas } };
+  const atlas: LetterAtlas = Object.getPrototypeOf(_renderer._charAtlas);
+  if (atlases.has(atlas)) return;
+  atlases.add(atlas);
+  const adjust = atlas._getMinimumContrastColor;
+  atlas._getMinimumContrastColor = function (...colors) {
+    const [, groundMode, ground, , letterMode, letter, isInverse, isBold, isDim, isDrawing] = colors;
+    if (!isDim || isDrawing) return adjust.apply(this, colors);
+    return dimmed(
+      this._resolveForegroundRgba(letterMode, letter, isInverse, isBold),
+      this._resolveBackgroundRgba(groundMode, ground, isInverse),
+    );
+  };
+}
+const atlases = new Set<LetterAtlas>();
+
+function dimmed(letter: number, ground: number): Color {
+  const inWords = (rgba: number) => `#${(rgba >>> 8).toString(16).padStart(6, '0')}`;
+  const css = faintColor(inWords(letter), inWords(ground));
+  return { css, rgba: ((Number.parseInt(css.slice(1), 16) << 8) | 255) >>> 0 };
+}
+
 /**
  * Behind the last line of a full buffer comes the first one again. Who looks for the end of a wrapped line, as the links
  * do below the pointer, would never find it.
@@ -269,7 +354,10 @@ export function leaveOutHidden(terminal: Terminal): void {
   };
 }
 
-/** Each colour that a program changes costs a new style sheet. Some shells set all 256 as they start. */
+/**
+ * Each colour that a program changes costs a new style sheet. Some shells set all 256 as they start. What could be read in
+ * the old colours has to be looked at anew: the GPU's letters know them by numbers that stay.
+ */
 export function gatherColorChanges(terminal: Terminal): void {
   const changes = internals(terminal)._themeService._onChangeColors;
   const tell = changes.fire.bind(changes);
@@ -279,6 +367,8 @@ export function gatherColorChanges(terminal: Terminal): void {
     isWaiting = true;
     queueMicrotask(() => {
       isWaiting = false;
+      colors.contrastCache.clear();
+      colors.halfContrastCache.clear();
       tell(colors);
     });
   };

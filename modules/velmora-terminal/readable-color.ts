@@ -1,15 +1,26 @@
 /** What small text needs against its ground, by the common rules for accessible pages. */
 const enough = 4.5;
+/** What must be read, but stand back behind the rest. */
+const enoughForFaint = 3;
 const steps = 20;
 
 /** The colour, as much lighter or darker as it takes to be read on that ground. Both are "#rrggbb", which may go on. */
-export function readableColor(color: string, ground: string): string {
+export function readableColor(color: string, ground: string, least = enough): string {
   const ink = contrast('#ffffff', ground) > contrast('#000000', ground) ? '#ffffff' : '#000000';
   for (let step = 0; step < steps; step++) {
     const mixed = tint(ink, step / steps, color);
-    if (contrast(mixed, ground) >= enough) return mixed;
+    if (contrast(mixed, ground) >= least) return mixed;
   }
   return ink;
+}
+
+/** Half way from the colour to its ground, or less where that could hardly be read. */
+export function faintColor(color: string, ground: string): string {
+  for (let step = steps / 2; step < steps; step++) {
+    const mixed = tint(color, step / steps, ground);
+    if (contrast(mixed, ground) >= enoughForFaint) return mixed;
+  }
+  return readableColor(color, ground, enoughForFaint);
 }
 
 /** So much of the first colour over the second. */

@@ -1,5 +1,6 @@
 import { Copy } from 'lucide-react';
 import { memo } from 'react';
+import { CopiedText } from '#ai/tools/exact-text.tsx';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { Button } from '#ui/controls/button.tsx';
@@ -34,25 +35,32 @@ export function MarkdownCodeBlock({ text, language }: MarkdownCodeBlockProps) {
           size="sm"
           icon={Copy}
           label={t('markdown.copyCode')}
-          onClick={() => void copy(text)}
+          // In some shells a line that ends runs as it is pasted.
+          onClick={() => void copy(text.trimEnd())}
         />
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: who has no finger scrolls it with the keys. */}
       <pre className={styles.code} tabIndex={0}>
         <code>
-          {shown.length < 20_000
-            ? shown
-            : shown.match(portion)?.map((lines, index) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: code only grows at its end.
-                <Portion key={index} lines={lines} />
-              ))}
+          {shown.length < 20_000 ? (
+            <CopiedText text={shown} />
+          ) : (
+            shown.match(portion)?.map((lines, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: code only grows at its end.
+              <Portion key={index} lines={lines} />
+            ))
+          )}
         </code>
       </pre>
     </div>
   );
 }
 
-const Portion = memo(({ lines }: { lines: string }) => <span className={styles.portion}>{lines}</span>);
+const Portion = memo(({ lines }: { lines: string }) => (
+  <span className={styles.portion}>
+    <CopiedText text={lines} />
+  </span>
+));
 
 async function copy(text: string): Promise<void> {
   try {

@@ -14,6 +14,12 @@ const mostEmptyLines = 2;
 
 const emoji = String.raw`\p{Extended_Pictographic}\p{Emoji_Modifier}?\ufe0f?`;
 
+/** Shows as nothing, or as something that isn't it. Blanks of all kinds are `\p{Zs}`. */
+const unseen = String.raw`\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\p{Zl}\p{Zp}\p{Co}\p{Cn}\u2800`;
+
+/** For `split`, which gives each of them between the texts around it: what follows would stand out of sight. */
+export const longBlanks = new RegExp(`((?:(?!\n)[${unseen}\\p{Zs}]){${mostBlanks + 1},})`, 'u');
+
 const parts = new RegExp(
   [
     // What belongs to an emoji isn't seen either, and hides nothing.
@@ -21,7 +27,7 @@ const parts = new RegExp(
     String.raw`(?<lines>\n(?:[^\S\n]*\n){${mostEmptyLines + 1},})`,
     String.raw`(?<blanks>[ \t]{${mostBlanks + 1},})`,
     // One character, however often.
-    String.raw`(?<unseen>(?![\n\t]|\r(?:\n|$))[\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\p{Zl}\p{Zp}\p{Co}\p{Cn}\u2800]|(?! )\p{Zs})\k<unseen>*`,
+    String.raw`(?<unseen>(?![\n\t]|\r(?:\n|$))[${unseen}]|(?! )\p{Zs})\k<unseen>*`,
     String.raw`(?<heap>\p{M}{4,})`,
     String.raw`(?<letters>(?:(?=[\p{L}\p{M}])[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff\u{10800}-\u{10fff}\u{1e800}-\u{1efff}])+)`,
   ].join('|'),

@@ -1,5 +1,5 @@
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { type ExactPart, exactParts } from './exact-parts.ts';
+import { type ExactPart, exactParts, longBlanks } from './exact-parts.ts';
 import styles from './exact-text.module.css';
 
 interface ExactTextProps {
@@ -22,6 +22,25 @@ export function ExactText({ text, isProse = false }: ExactTextProps) {
     <bdi>{parts.map((part, index) => (part.kind === 'letters' ? part.text : drawn(part, index)))}</bdi>
   ) : (
     <bdo dir="ltr">{parts.map(drawn)}</bdo>
+  );
+}
+
+/** Code that its reader copies: where he selects it by hand, he gets the long blanks, not their mark. */
+export function CopiedText({ text }: { text: string }) {
+  const { t } = useTranslation('ai');
+  return text.split(longBlanks).map((part, index) =>
+    index % 2 ? (
+      <mark
+        // biome-ignore lint/suspicious/noArrayIndexKey: code only grows at its end.
+        key={index}
+        className={styles.stand}
+        data-mark={t('tools.blanks', { number: part.length })}
+      >
+        {part}
+      </mark>
+    ) : (
+      part
+    ),
   );
 }
 

@@ -62,6 +62,8 @@ export interface TerminalViewEvents {
   onResize(size: TerminalSize): void;
   /** Typed or pasted text, ready to be sent. */
   onInput(input: { data: string }): void;
+  /** Before a text is pasted that somebody has to read first. False: it shall not be. */
+  onDoubtfulPaste(paste: DoubtfulPaste): Promise<boolean>;
   /** The terminal's own answers to a program, such as its cursor position; hidden views send them too. */
   onReply(reply: { data: string }): void;
   /** While on, the key strip sends ESC O A instead of ESC [ A. */
@@ -78,6 +80,14 @@ export interface TerminalViewEvents {
   onTouchSelection(selection: TerminalSelection | null): void;
   /** Whether a badge in the top right corner would hide text. */
   onCornerText(corner: { hasText: boolean }): void;
+}
+
+export interface DoubtfulPaste {
+  text: string;
+  /** The program takes it for typed lines, each with its Enter. */
+  runs: boolean;
+  /** It has signs that turn the direction of writing: where it was copied, it may have read otherwise. */
+  isTurned: boolean;
 }
 
 /** In pixels of the view, which may end before the selection does. */

@@ -72,10 +72,11 @@ export function followSoftKeyboard(
       return;
     }
     const text = correction(before, field.value);
-    before = field.value;
     if (text) type(text);
     // The next line has nothing to do with this one.
     if (text.endsWith('\r') || !field.value) forget();
+    // A text of several lines comes with an event for each.
+    before = field.value;
   });
   // Other keys of the app change the line too, and the field would not know.
   document.addEventListener('pointerdown', forget, { signal, capture: true });

@@ -1,4 +1,4 @@
-import { asPlainRecord } from './plain-record.ts';
+import { asPlainRecord } from '#contract/plain-record.ts';
 
 /** One reader for each field, in the order that the record shall have. What one reads as undefined is left out. */
 type FieldReaders<Content> = { [Name in keyof Content]-?: (value: unknown) => Content[Name] | undefined };

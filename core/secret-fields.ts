@@ -1,4 +1,4 @@
-import { isPlainRecord } from './plain-record.ts';
+import { isPlainRecord } from '#contract/plain-record.ts';
 
 /**
  * Whether a field of this name holds a secret. Such a field is noted nowhere, and shown only where the user edits it:

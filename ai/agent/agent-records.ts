@@ -1,5 +1,5 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 
 // Conversations are stored for years and written by other versions too. One that breaks these rules can't be shown.
 

@@ -1,9 +1,9 @@
 import { isAIConversation } from '#ai/agent/agent-records.ts';
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { AIConversation } from '#contract/ssh/agent-conversation.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { type PayloadRow, parsePayload } from '#core/database/payload.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { createTurns } from '#platform/turns.ts';
 import { type AIConversationScope, conversationScope } from './conversation-scope.ts';
 import { deriveAIConversationPreview, deriveAIConversationTitle, readTitle } from './conversation-texts.ts';

@@ -6,8 +6,8 @@ import {
   normalizeBuiltinProfile,
 } from '#ai/settings/builtin-profile.ts';
 import { getBuiltinPreset } from '#ai/settings/provider-presets.ts';
+import { isPlainRecord } from '#contract/plain-record.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 
 export const anthropicAddress = 'https://api.anthropic.com';
 export const openAIAddress = (): string => getBuiltinPreset('openai').baseUrl;

@@ -1,10 +1,8 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { decodePlaintextSecret } from '#core/database/plaintext-secret.ts';
 import { isUnreadable } from '#core/database/unreadable-secret.ts';
-
 import { readSharedSettings } from '#core/local-data/shared-settings.ts';
-
-import { isPlainRecord } from '#core/plain-record.ts';
 import { type AISettings, normalizeAISettings } from './ai-settings.ts';
 import type { BuiltinProfile } from './builtin-profile.ts';
 

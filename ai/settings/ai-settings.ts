@@ -1,6 +1,6 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { ApprovalPolicy } from '#contract/ssh/agent.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { oneOf, readText, readTrimmedText, wholeNumberIn } from '#core/record-reader.ts';
 import {
   type BuiltinProfile,

@@ -1,5 +1,5 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { AgentProfile } from '#contract/ssh/agent.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { readText, readTrimmedText, wholeNumberIn } from '#core/record-reader.ts';
 import { requestBodyFromOlderFields } from './older-reasoning-fields.ts';
 import {

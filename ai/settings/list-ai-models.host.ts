@@ -1,9 +1,9 @@
 import { createFailure, toldByServer } from '#contract/failure.ts';
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { HTTPAnswer } from '#contract/platform/web.ts';
 import { getOfficialAccessToken } from '#core/account/official-account-service.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { readList, readText, readTrimmedText } from '#core/record-reader.ts';
 import { platform } from '#platform/platform.ts';
 import {

@@ -1,6 +1,6 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { HTTPAnswer } from '#contract/platform/web.ts';
 import { getOfficialAccessToken, refreshOfficialAccount } from '#core/account/official-account-service.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { platform } from '#platform/platform.ts';
 
 const timeoutMs = 30_000;

@@ -2,9 +2,9 @@
 // starts of the app need none of it.
 
 import * as oauth from 'oauth4webapi';
+import { asPlainRecord } from '#contract/plain-record.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { readText } from '#core/record-reader.ts';
 import { platform } from '#platform/platform.ts';
 import { officialIdentityIssuer } from './account-settings.ts';

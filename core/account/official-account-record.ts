@@ -1,6 +1,6 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { setJSONValue } from '#core/database/json-values.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 
 /** Who is signed in with the maker's account: all that a page knows of it. */
 export interface SignedInAccount {

@@ -1,7 +1,7 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { HTTPAnswer, HTTPRequest } from '#contract/platform/web.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { platform } from '#platform/platform.ts';
 import { accountApiOrigins, officialServiceURL } from './account-settings.ts';
 import type { OfficialUser } from './official-account-record.ts';

@@ -1,5 +1,5 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import { type AppLocale, supportedLocales } from '#core/localization/locales.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 
 export type AppMode = 'light' | 'dark' | 'system';
 export type AppLanguage = AppLocale | 'system';

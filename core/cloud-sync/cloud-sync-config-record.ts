@@ -1,9 +1,9 @@
+import { asPlainRecord, isPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { CloudSyncConfig, Lineage } from '#contract/ssh/sync-config.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { reportError } from '#core/errors/report-error.ts';
-import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import { createDefaultCloudSyncConfig, normalizeAutoSyncIntervalSeconds } from './cloud-sync-defaults.ts';
 import { forgetAllSnapshots, keepFormer, tidySnapshots } from './kept-snapshot-records.ts';
 import { lastSyncDataKey, readLastSyncData, writeLastSyncData } from './last-sync-data.ts';

@@ -1,6 +1,6 @@
+import { asPlainRecord, isPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { decodePlaintextSecret } from '#core/database/plaintext-secret.ts';
-import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import { secretFieldsOf, syncPlaceNames } from './sync-places.ts';
 
 // The secrets of each place are stored apart. In the record their fields are empty.

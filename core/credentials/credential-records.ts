@@ -1,10 +1,10 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { SSHKeyType } from '#contract/ssh/keys.ts';
 import { type PayloadRow, parsePayload } from '#core/database/payload.ts';
 import { writeRecord } from '#core/database/write-record.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { readSharedSettings } from '#core/local-data/shared-settings.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 
 /** A login that hosts refer to. Fields that newer clients have added are kept. */
 export interface Credential {

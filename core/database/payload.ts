@@ -1,5 +1,5 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import { reportError } from '#core/errors/report-error.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 
 export interface PayloadRow {
   payload: string;

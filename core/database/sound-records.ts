@@ -1,3 +1,4 @@
+import { asPlainRecord, isPlainRecord } from '#contract/plain-record.ts';
 import type { SyncData, SyncKind } from '#contract/ssh/sync-data.ts';
 import type { Credential } from '#core/credentials/credential-records.ts';
 import type { CredentialSecrets } from '#core/credentials/credential-store.host.ts';
@@ -5,7 +6,6 @@ import { AppError } from '#core/errors/app-error.ts';
 import type { Host, HostSecrets } from '#core/hosts/host.ts';
 import type { SFTPFavoritePath } from '#core/hosts/sftp-favorite-records.ts';
 import type { NetworkProxy } from '#core/network-proxies/network-proxy-records.ts';
-import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import type { PortForwardRule } from '#core/port-forwards/port-forward-records.ts';
 import type { Snippet, SnippetGroup } from '#core/snippets/snippet-records.ts';
 

@@ -1,4 +1,4 @@
-import { isPlainRecord } from '#core/plain-record.ts';
+import { isPlainRecord } from '#contract/plain-record.ts';
 import { isSecretField, withoutSecrets } from '#core/secret-fields.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { type Difference, EditConflict, type Opened, type Side } from './edit-conflict.ts';

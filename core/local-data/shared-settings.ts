@@ -1,6 +1,6 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 
 /** One record that all devices share, with a part for each owner. */
 export const sharedSettingsKey = 'settings_shared';

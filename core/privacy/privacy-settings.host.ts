@@ -1,7 +1,7 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 
 export interface PrivacySettings {
   telemetryEnabled: boolean;

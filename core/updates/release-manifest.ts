@@ -1,6 +1,6 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 import type { UpdateChannel } from './update-channel.host.ts';
 
 /** What the update service tells about the newest release of a channel. */

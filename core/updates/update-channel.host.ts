@@ -1,7 +1,7 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 
 export type UpdateChannel = 'stable' | 'beta';
 

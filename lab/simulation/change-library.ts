@@ -1,5 +1,6 @@
 // Runs on a simulated device: changes of its library, as the app's own stores make them.
 
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { deleteCredential } from '#core/credentials/credential-store.host.ts';
@@ -20,7 +21,6 @@ import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
 import { deleteNetworkProxy } from '#core/network-proxies/network-proxy-store.host.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { saveZorvaneProfile } from '#session/bastion/save-zorvane-profile.ts';
 import { getZorvaneSettings } from '#session/bastion/stored-zorvane-settings.ts';
 import type { ZorvaneProfile } from '#session/bastion/zorvane-profile.ts';

@@ -2,7 +2,12 @@ import { mkdir, open, readdir, rm, stat, unlink } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { safeLocalName } from '#contract/safe-local-name.ts';
-import type { PublishedDownload, PublishedUri, VelmoraFilesModule } from '#contract/velmora-files.ts';
+import {
+  isPublishedUri,
+  type PublishedDownload,
+  type PublishedUri,
+  type VelmoraFilesModule,
+} from '#contract/velmora-files.ts';
 import { mediaTypeOf } from './media-type.ts';
 import { findSystemOpener } from './system-opener.ts';
 import { isDraft, moveWhole } from './whole-file.ts';
@@ -20,8 +25,6 @@ export type OfferedVelmoraFiles = Omit<VelmoraFilesModule, 'openFile' | 'shareDo
   Partial<Pick<VelmoraFilesModule, 'openFile'>>;
 
 const publishedRoot = 'content://velmora/downloads/';
-
-export const isPublishedUri = (uri: string): uri is PublishedUri => uri.startsWith('content://');
 
 export function createVelmoraFiles(options: VelmoraFilesOptions): OfferedVelmoraFiles {
   const { privateFolder, downloadsFolder, locate } = options;

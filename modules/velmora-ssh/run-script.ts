@@ -1,6 +1,6 @@
 import { createFailure, type Failure, toldByServer } from '#contract/failure.ts';
+import { quoteForShell } from '#contract/quote-for-shell.ts';
 import type { Connection } from './connection/connection.ts';
-import { quoteForShell } from './quote-for-shell.ts';
 import { type AnswerOptions, type CommandResult, collectAnswer } from './run-command.ts';
 import { answerMark, noShell, printMark, startReader } from './start-reader.ts';
 import { encodeText } from './terminal/text-encoding.ts';

@@ -1,7 +1,7 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import type { BastionAssetFacts, BastionAssetNode } from '#contract/ssh/bastion.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { translateError } from '#core/errors/translate-error.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 import { readList, readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
 import { instanceAssetsState, tellOfInstance } from './instance-assets.ts';
 import { requestZorvaneJSON } from './request-zorvane-json.ts';

@@ -1,6 +1,6 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import type { BastionAccess } from '#contract/ssh/bastion.ts';
 import type { HTTPHeader } from '#contract/ssh/connection.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 import { readList, readText, readTrimmedText, recordReader } from '#core/record-reader.ts';
 
 export interface ZorvaneSettings {

@@ -1,8 +1,8 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { reportError } from '#core/errors/report-error.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 import { normalizeZorvaneSettings, type ZorvaneSettings } from './zorvane-profile.ts';
 import {
   deleteZorvaneSecrets,

@@ -1,4 +1,4 @@
-import { asPlainRecord } from '#core/plain-record.ts';
+import { asPlainRecord } from '#contract/plain-record.ts';
 
 export interface TerminalKeywordHighlightSettings {
   enabled: boolean;

@@ -1,10 +1,10 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { getJSONValue, setJSONValue } from '#core/database/json-values.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
 import { AppError } from '#core/errors/app-error.ts';
 import { withLocalDataAccess } from '#core/local-data/local-data-queue.ts';
 import { i18n } from '#core/localization/i18n.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 import { getPrivateStorageDirectory } from '#core/private-storage.ts';
 import { platform } from '#platform/platform.ts';
 import { customFontsChanged } from './custom-font-changes.ts';

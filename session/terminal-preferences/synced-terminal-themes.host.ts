@@ -1,6 +1,6 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { XtermTheme } from '#contract/terminal-view.ts';
 import { openVelmoraDatabase } from '#core/database/velmora-database.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { defaultTerminalTheme } from '#session/default-terminal-theme.ts';
 import type { TerminalThemePreset } from './terminal-theme.ts';
 

@@ -1,5 +1,5 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import { type TerminalViewProperties, terminalFontSize } from '#contract/terminal-view.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import {
   numberIn,
   oneOf,

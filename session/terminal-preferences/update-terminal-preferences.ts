@@ -1,7 +1,7 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { localDataMutation, notSynced } from '#core/local-data/local-data-mutation.ts';
 import { readSharedSettings, writeSharedSettings } from '#core/local-data/shared-settings.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import {
   deviceLocalTerminalPreferences,
   normalizeTerminalPreferences,

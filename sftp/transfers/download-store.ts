@@ -1,6 +1,6 @@
 import type { FileFacts } from '#contract/platform/files.ts';
 import { safeLocalName } from '#contract/safe-local-name.ts';
-import type { PublishedUri } from '#contract/velmora-files.ts';
+import { isPublishedUri } from '#contract/velmora-files.ts';
 import { velmoraFiles } from '#core/private-storage.ts';
 import { createSignal } from '#core/signal.ts';
 import { readPageMark } from '#platform/page/page-meta.ts';
@@ -64,19 +64,19 @@ export async function saveInBrowser(name: string): Promise<void> {
 }
 
 export async function openDownloadedFile(uri: string): Promise<void> {
-  if (isPublished(uri)) return velmoraFiles().openFile(uri);
+  if (isPublishedUri(uri)) return velmoraFiles().openFile(uri);
   const file = await requirePrivateFile(uri);
   await velmoraFiles().openFile(file.uri, file.mimeType || undefined);
 }
 
 export async function shareDownloadedFile(uri: string, title: string): Promise<void> {
-  if (isPublished(uri)) return velmoraFiles().shareDownload(uri, title);
+  if (isPublishedUri(uri)) return velmoraFiles().shareDownload(uri, title);
   const file = await requirePrivateFile(uri);
   await platform().share.file(title, file.uri, file.mimeType);
 }
 
 export async function deleteDownloadedFile(uri: string): Promise<void> {
-  if (isPublished(uri)) await velmoraFiles().deleteDownload(uri);
+  if (isPublishedUri(uri)) await velmoraFiles().deleteDownload(uri);
   else await platform().files.delete((await requirePrivateFile(uri)).uri);
   downloadsChanged.emit();
 }
@@ -84,8 +84,6 @@ export async function deleteDownloadedFile(uri: string): Promise<void> {
 const temporaryName = (displayName: string): string => `.${displayName}${partEnding}`;
 
 const downloadDirectory = (): string => `${platform().files.documentDirectory.replace(/\/$/, '')}/Downloads`;
-
-const isPublished = (uri: string): uri is PublishedUri => uri.startsWith('content://');
 
 async function listPrivateFiles(): Promise<DownloadedFile[]> {
   const files = await platform().files.list(downloadDirectory());

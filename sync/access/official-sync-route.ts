@@ -1,7 +1,7 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import { saveOfficialAccountRoute } from '#core/account/official-account-service.ts';
 import { fetchOfficialAPI } from '#core/account/official-api-client.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { requireOwner } from './sync-access.ts';
 import type { SyncChannel, SyncRegionRoute } from './sync-region.ts';
 

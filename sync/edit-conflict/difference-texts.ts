@@ -1,3 +1,4 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import type { SyncConflictField } from '#contract/ssh/sync-conflict-fields.ts';
 import type { CredentialInput } from '#core/credentials/credential-store.host.ts';
 import type { HostInput } from '#core/hosts/host.ts';
@@ -5,7 +6,6 @@ import type { Difference } from '#core/local-data/edit-conflict.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import type { TextKey } from '#core/localization/text-key.ts';
 import type { NetworkProxyInput } from '#core/network-proxies/network-proxy-store.host.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 import type { PortForwardInput } from '#core/port-forwards/port-forward-store.host.ts';
 import type { SnippetInput } from '#core/snippets/snippet-store.host.ts';
 import type { ZorvaneProfile } from '#session/bastion/zorvane-profile.ts';

@@ -1,7 +1,7 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import type { CloudSyncConfig, Decision, Lineage, SnapshotNotes } from '#contract/ssh/sync-config.ts';
 import type { SyncData, SyncEnvelope, ToldLineage } from '#contract/ssh/sync-data.ts';
 import type { KeptSnapshot } from '#core/cloud-sync/kept-snapshot-records.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 import { createVelmoraId } from '#core/velmora-id.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 

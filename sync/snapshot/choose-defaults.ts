@@ -1,3 +1,4 @@
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { SyncData } from '#contract/ssh/sync-data.ts';
 import { localDataMutation } from '#core/local-data/local-data-mutation.ts';
 import {
@@ -5,7 +6,6 @@ import {
   type SharedSettingsPart,
   writeSharedSettings,
 } from '#core/local-data/shared-settings.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { fillInSettings } from './fill-in-settings.ts';
 
 /**

@@ -1,4 +1,5 @@
 import { hydrateAIInSettings } from '#ai/settings/ai-settings-record.ts';
+import { asPlainRecord, isPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { SyncAssetLogo, SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { getJSONValue } from '#core/database/json-values.ts';
@@ -10,8 +11,6 @@ import { withPrivateTexts } from '#core/hosts/private-settings.ts';
 import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorite-records.ts';
 import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
 import { type StoredProxy, withProxyPassword } from '#core/network-proxies/network-proxy-records.ts';
-
-import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import { hydrateZorvaneInSettings } from '#session/bastion/zorvane-settings-record.ts';
 
 import { settingsForSyncExport } from './sync-settings-filter.ts';

@@ -1,7 +1,7 @@
 import { normalizeAISettings } from '#ai/settings/ai-settings.ts';
+import { asPlainRecord, isPlainRecord } from '#contract/plain-record.ts';
 import type { SyncData } from '#contract/ssh/sync-data.ts';
 import { normalizeAppLanguage } from '#core/appearance/appearance.ts';
-import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
 import { normalizeZorvaneSettings } from '#session/bastion/zorvane-profile.ts';
 
 /** Parts of the shared settings that a device stores with defaults filled in, whoever has sent them. */

@@ -1,4 +1,5 @@
 import { moveAIKeysOut } from '#ai/settings/ai-settings-record.ts';
+import { isPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import type { SyncData, SyncRecord } from '#contract/ssh/sync-data.ts';
 import { replaceCredentials } from '#core/credentials/synced-credentials.ts';
@@ -11,7 +12,6 @@ import { sftpFavoritePathsKey } from '#core/hosts/sftp-favorite-records.ts';
 import { replaceHosts } from '#core/hosts/synced-hosts.ts';
 import { sharedSettingsKey } from '#core/local-data/shared-settings.ts';
 import { replaceNetworkProxies } from '#core/network-proxies/network-proxy-records.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 import { writePortForward } from '#core/port-forwards/port-forward-records.ts';
 import { writeSnippet, writeSnippetGroup } from '#core/snippets/snippet-records.ts';
 import { moveZorvaneSecretsOut } from '#session/bastion/zorvane-settings-record.ts';

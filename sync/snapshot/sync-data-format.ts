@@ -1,6 +1,6 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import type { SyncData } from '#contract/ssh/sync-data.ts';
 import { AppError } from '#core/errors/app-error.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 
 /** Later versions have the same lists, but no clients to consider that know no separate proxies. */
 const knownVersions: unknown[] = ['1', '2'];

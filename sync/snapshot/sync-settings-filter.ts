@@ -1,4 +1,4 @@
-import { asPlainRecord, isPlainRecord } from '#core/plain-record.ts';
+import { asPlainRecord, isPlainRecord } from '#contract/plain-record.ts';
 import { deviceLocalTerminalPreferences } from '#session/terminal-preferences/terminal-preferences.ts';
 
 type Settings = Record<string, unknown>;

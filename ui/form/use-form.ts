@@ -1,10 +1,10 @@
 import { type SetStateAction, useEffect, useRef, useState } from 'react';
+import { isPlainRecord } from '#contract/plain-record.ts';
 import { EditConflict, type Opened } from '#core/local-data/edit-conflict.ts';
 import { isSame } from '#core/local-data/merge-edit.ts';
 import { findRecordNames } from '#core/local-data/record-names.host.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { NotesOfKind } from '#core/page-notes.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 import { withoutSecrets } from '#core/secret-fields.ts';
 import { showOperationError } from '#ui/alerts/show-operation-error.ts';
 import { askBeforeLeaving } from '#ui/navigation/ask-before-leaving.ts';

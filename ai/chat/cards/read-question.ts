@@ -1,6 +1,6 @@
 import type { ChatState } from '#ai/chat/chat-state.ts';
+import { asPlainRecord } from '#contract/plain-record.ts';
 import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
-import { asPlainRecord } from '#core/plain-record.ts';
 import { readList, readText } from '#core/record-reader.ts';
 
 interface AgentQuestion {

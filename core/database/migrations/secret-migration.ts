@@ -1,10 +1,10 @@
+import { isPlainRecord } from '#contract/plain-record.ts';
 import type { DatabaseHandle } from '#contract/platform/database.ts';
 import { cloudSyncConfigKey } from '#core/cloud-sync/cloud-sync-config-record.ts';
 import { secretFieldsOf, syncPlaceNames } from '#core/cloud-sync/sync-places.ts';
 import { setJSONValue } from '#core/database/json-values.ts';
 import { isPlaintextSecret } from '#core/database/plaintext-secret.ts';
 import { credentialSecrets, hostSecrets, type SecretTable } from '#core/database/record-secrets.ts';
-import { isPlainRecord } from '#core/plain-record.ts';
 
 export const localPlaintextMigrationResultKey = 'local_plaintext_migration_v1';
 

@@ -2,6 +2,7 @@ import { setImmediate as letOthersWork } from 'node:timers/promises';
 import { failureWords } from '#contract/failure.ts';
 import { requireModestJSON } from '#contract/foreign-json.ts';
 import { parsePieces, splitAtLongTexts } from '#contract/long-json.ts';
+import { isPlainRecord } from '#contract/plain-record.ts';
 import type { FoundEnvelope } from '#contract/ssh/sync.ts';
 import { workBeside } from '#modules/velmora-ssh/work-beside.ts';
 
@@ -16,15 +17,12 @@ const limits = { timeMs: 20_000, memoryMb: 512 };
 export async function readEnvelope(content: Buffer): Promise<FoundEnvelope> {
   try {
     const value = parsePieces(await readPieces(content));
-    if (isRecord(value)) return value;
+    if (isPlainRecord(value)) return value;
   } catch {
     // The parser's own message would quote what it has read.
   }
   throw new Error(failureWords.syncDataDamaged);
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Some clients write "/" with an escape, so that the sealed text has to be read character by character. */
 async function readPieces(content: Buffer): Promise<string[]> {

@@ -1,8 +1,8 @@
 import { failureWords, toldByServer } from '#contract/failure.ts';
+import { quoteForShell } from '#contract/quote-for-shell.ts';
 import type { SystemdAction } from '#contract/ssh/systemd.ts';
 import type { ServerToolActionResult } from '#contract/ssh/tool-result.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
-import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { commandFailure } from '#modules/velmora-ssh/run-script.ts';
 import { checkedUnit, runSystemctl } from './run-systemctl.ts';
 

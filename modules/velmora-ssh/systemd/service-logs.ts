@@ -1,9 +1,9 @@
 import { failureWords } from '#contract/failure.ts';
 import { parseForeignJSON } from '#contract/foreign-json.ts';
+import { quoteForShell } from '#contract/quote-for-shell.ts';
 import type { SystemdLogEntry } from '#contract/ssh/systemd.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { mapInTurns } from '#modules/velmora-ssh/in-turns.ts';
-import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { commandFailure } from '#modules/velmora-ssh/run-script.ts';
 import { checkedUnit, runSystemctl } from './run-systemctl.ts';
 

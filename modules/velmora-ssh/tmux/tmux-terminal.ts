@@ -1,7 +1,7 @@
 import { namedFailure } from '#contract/failure.ts';
+import { quoteForShell } from '#contract/quote-for-shell.ts';
 import type { Connection } from '#modules/velmora-ssh/connection/connection.ts';
 import { createLimit } from '#modules/velmora-ssh/limit.ts';
-import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { commandFailure, furtherFolders } from '#modules/velmora-ssh/run-script.ts';
 import type { Session } from '#modules/velmora-ssh/session.ts';
 import { openShell } from '#modules/velmora-ssh/terminal/shell.ts';

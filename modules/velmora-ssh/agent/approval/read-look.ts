@@ -1,4 +1,4 @@
-import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
+import { quoteForShell } from '#contract/quote-for-shell.ts';
 import { longestCommand, readCommandLine } from './command-line.ts';
 import { namesOfServices } from './known-programs.ts';
 import { readArguments, type Value } from './usage.ts';

@@ -1,5 +1,5 @@
+import { quoteForShell } from '#contract/quote-for-shell.ts';
 import { risk } from '#modules/velmora-ssh/agent/approval/risk.ts';
-import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { shownLimit } from './clipped-text.ts';
 import { prepareLook } from './looks.ts';
 import type { HostTool } from './on-host.ts';

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { failureWords } from '#contract/failure.ts';
+import { quoteForShell } from '#contract/quote-for-shell.ts';
 import type { TerminalEncoding } from '#contract/ssh/connection.ts';
 import { namesOfServices } from '#modules/velmora-ssh/agent/approval/known-programs.ts';
 import {
@@ -13,7 +14,6 @@ import {
 import type { HostAccess } from '#modules/velmora-ssh/agent/hosts/agent-host.ts';
 import { unlessAborted } from '#modules/velmora-ssh/connection/deadline.ts';
 import { terminate } from '#modules/velmora-ssh/connection/ssh2-internals.ts';
-import { quoteForShell } from '#modules/velmora-ssh/quote-for-shell.ts';
 import { furtherFolders } from '#modules/velmora-ssh/run-script.ts';
 import { startReader } from '#modules/velmora-ssh/start-reader.ts';
 import { createTextDecoder, decodeText, encodeText } from '#modules/velmora-ssh/terminal/text-encoding.ts';

@@ -8,8 +8,9 @@ export const lockFileName = 'host.lock';
 const databaseIsLocked = 5;
 
 /**
- * Keeps every other host out of the folder until the answer is called. Throws with the code "data_folder_in_use". The
- * system itself lifts the lock of a process that was killed, which is why an SQLite file stands in for a plain one.
+ * Keeps every other host out of the folder until the answer is called (mutex between processes). Throws with the code
+ * "data_folder_in_use". The system itself lifts the lock of a process that was killed, which is why an SQLite file
+ * stands in for a plain one.
  */
 export function lockDataFolder(folder: string): () => void {
   const lock = new DatabaseSync(join(folder, lockFileName));

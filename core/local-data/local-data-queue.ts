@@ -1,4 +1,4 @@
-// Every change of the user's data runs here, one after another, so that changes never interleave and sync never sees
+// Every change of the user's data runs here, one after another (mutex), so that changes never interleave and sync never sees
 // half of one. A step must not wait for another queued operation, which would wait for it: it uses the `Internal` forms.
 
 let lastStep: Promise<unknown> = Promise.resolve();

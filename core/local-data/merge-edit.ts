@@ -21,10 +21,10 @@ export const changesLogin = (opened: object, edited: object): boolean =>
   );
 
 /**
- * What a form leads to when its record may have changed since it opened: the user's changes, and all else as it is
- * stored by now. Stores call it in the transaction that saves. `opened` is what the form would have saved untouched;
- * without one the form counts as a whole. Throws an `EditConflict` where the user would undo a change, or the deletion
- * of the record, that he hasn't seen. The result has the fields of `edited` and of the groups.
+ * What a form leads to when its record may have changed since it opened (three-way merge): the user's changes, and all
+ * else as it is stored by now. Stores call it in the transaction that saves. `opened` is what the form would have saved
+ * untouched; without one the form counts as a whole. Throws an `EditConflict` where the user would undo a change, or
+ * the deletion of the record, that he hasn't seen. The result has the fields of `edited` and of the groups.
  *
  * Lists of records are joined record by record, other lists and texts count as one value.
  */

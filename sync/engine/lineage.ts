@@ -6,7 +6,7 @@ import { createVelmoraId } from '#core/velmora-id.ts';
 import { sha256 } from '#sync/remote/sha256.ts';
 
 // Each snapshot names, inside its seal, its ancestors: all that it was made from. Their ids follow from the sealed text:
-// whoever keeps the place can bring back an old snapshot, but not make it look newer.
+// whoever keeps the place can bring back an old snapshot, but not make it look newer (rollback attack).
 
 /** Who hasn't synced for longer than that many uploads merges. */
 const mostAncestors = 500;

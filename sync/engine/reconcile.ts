@@ -27,7 +27,7 @@ export interface SyncReconcileResult extends TransferResult {
 const mostAttempts = 5;
 const pauseMs = 300;
 
-/** The ordinary sync. What changes while it runs, here or in the cloud, begins it anew. */
+/** The ordinary sync. What changes while it runs, here or in the cloud, begins it anew (optimistic locking). */
 export async function reconcileCloudSyncInternal(
   passphrase: string,
   reuseCached = false,

@@ -3,7 +3,7 @@ import { lastArrival, refuse, userLooksUp, userTypesAt } from './steady-input.ts
 /** In pixels: a finger that went farther doesn't tap. */
 const tapReach = 12;
 
-/** In milliseconds and pixels: who sees nothing happen taps again there, too slowly for a browser's double tap. */
+/** In milliseconds and pixels (debounce): who sees nothing happen taps again there, too slowly for a browser's double tap. */
 const patience = 600;
 const secondReach = 40;
 

@@ -9,7 +9,7 @@ const closingMs = 1000;
 /** In milliseconds, between two looks for a channel that rests. */
 const timeToAsk = 100;
 
-/** Keeps the open channels of a connection within what its server allows; who comes later waits for a free one. */
+/** Keeps the open channels of a connection within what its server allows; who comes later waits for a free one (semaphore). */
 export interface ChannelSlots {
   /** Who doesn't wait fails at once when none is free. */
   use(open: () => Promise<ClientChannel>, waits?: boolean): Promise<ClientChannel>;

@@ -1,11 +1,12 @@
-import { createFailure } from '#contract/failure.ts';
-// What ssh2 2.0.0 has no public way for. The version is pinned; tests hold each of these, and the bench what only saves time.
+// What ssh2 2.0.0 has no public way for (monkey patches). The version is pinned; tests hold each of these,
+// and the bench what only saves time.
 
 import { createSecretKey } from 'node:crypto';
 import { createRequire } from 'node:module';
 import type { Duplex } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Client, ClientChannel } from 'ssh2';
+import { createFailure } from '#contract/failure.ts';
 import { exchangeInGroup, type GroupExchange, mostBits } from './group-exchange.ts';
 import type { Pace } from './pace.ts';
 

@@ -3,7 +3,7 @@ import type { DrawnScreen } from '#modules/velmora-ssh/screens/draw-screen.ts';
 import type { KeptScreen } from '#modules/velmora-ssh/screens/kept-screen.ts';
 import { createTerminalModes } from './terminal-modes.ts';
 
-/** Passes output on as fast as it is drawn; the sender waits meanwhile. */
+/** Passes output on as fast as it is drawn; the sender waits meanwhile (flow control, backpressure). */
 export interface OutputFlow {
   /** `bytes` is what the text took on the line. */
   push(text: string, bytes: number): void;

@@ -6,7 +6,7 @@ import { knownPrograms } from './known-programs.ts';
 import type { UserWords } from './user-words.ts';
 import { usualCommands } from './usual-commands.ts';
 
-/** Sees to it that no server hears from the assistant what another one has said. */
+/** Sees to it that no server hears from the assistant what another one has said (exfiltration by prompt injection). */
 export interface Hearsay {
   /** What a text would tell its reader, which counts as told from now on. Null is the open internet. */
   weigh(reader: AgentHost | null, text: string, asker: Asker): Told;

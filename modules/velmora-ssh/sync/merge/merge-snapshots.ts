@@ -10,7 +10,7 @@ import { findHostsUsedAnew, ownerOf, restoreWhatIsUsed } from './references.ts';
 
 export type Choices = Record<string, 'local' | 'remote'>;
 
-/** Joins what two sides have made of the same past. What both have changed is the user's to decide. */
+/** Joins what two sides have made of the same past (three-way merge). What both have changed is the user's to decide. */
 export function mergeSnapshots(
   past: SyncPast,
   localData: SyncData,

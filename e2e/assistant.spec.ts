@@ -5,6 +5,7 @@ import AxeBuilder from '@axe-core/playwright';
 import type { Page } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { type Answer, type ModelService, startModelService } from '#lab/model-service.ts';
+import { patience } from '#lab/patience.ts';
 import { expect, startApp, test } from './app.ts';
 import { button, nextTakesTapsAtOnce } from './controls.ts';
 import { goBack } from './go-back.ts';
@@ -326,6 +327,8 @@ test.describe('over a terminal', () => {
 
 test('a growing answer shows its end, unless the user touches or leaves it @phone', async ({ page }) => {
   await setUpAssistant(page, service.url);
+  // It comes in pieces, for six seconds.
+  const wholeAnswer = { timeout: patience(30_000) };
   const paragraph = 'A paragraph that takes more than one line on a phone, as most of them do.\n\n';
   const distance = () =>
     log(page).evaluate(
@@ -342,7 +345,7 @@ test('a growing answer shows its end, unless the user touches or leaves it @phon
   await page.mouse.wheel(0, -600);
   await expect.poll(distance).toBeGreaterThan(500);
   const top = await log(page).evaluate(({ scrollTop }) => scrollTop);
-  await expect(button(page, 'Cancel AI request')).toBeHidden();
+  await expect(button(page, 'Cancel AI request')).toBeHidden(wholeAnswer);
   expect(await log(page).evaluate(({ scrollTop }) => scrollTop)).toBe(top);
 
   // More than comes until it is stopped.
@@ -365,7 +368,7 @@ test('a growing answer shows its end, unless the user touches or leaves it @phon
   const growing = log(page).getByText('Sentences follow');
   await expect(growing).toContainText('one by one. Sentences');
   await growing.dblclick({ position: { x: 20, y: 8 } });
-  await expect(button(page, 'Cancel AI request')).toBeHidden();
+  await expect(button(page, 'Cancel AI request')).toBeHidden(wholeAnswer);
   expect(await page.evaluate(() => String(getSelection()))).toBe('Sentences');
 
   answers = [{ text: paragraph, breaks: { after: 5, how: 'stall' } }];

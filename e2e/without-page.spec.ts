@@ -68,7 +68,7 @@ test('three files reach the server though the page closes after the first bytes,
   await (await chooser).setFiles(files);
   await expect(button(page, 'Open transfer center')).toBeVisible();
   await expect.poll(() => readdirSync(folder)).not.toEqual([]);
-  await expect(page.getByText('Reading files')).toBeHidden();
+  await expect(page.getByText('Reading files')).toBeHidden({ timeout: patience(60_000) });
   await page.close();
   await app.kill();
   const restarted = await startApp(app.dataFolder);

@@ -155,7 +155,7 @@ async function carriedByUploads(page: LinkedHost, line: SlowLine): Promise<numbe
   const list = () => page.states.get().transfers as SFTPTransfer[];
   for (const { id, localPath } of list()) {
     await page.call('files', 'writePiece', [localPath, 0, new Uint8Array(photoSize)]);
-    await command('tellRead')(id, photoSize, photoSize);
+    await command('tellRead')(id, localPath, photoSize, photoSize);
   }
   while (list().some(({ status }) => status !== 'completed')) await pause(100);
   page.close();

@@ -11,7 +11,7 @@ import { platform } from '#platform/platform.ts';
 import { NativeSSHClient } from './engine-client/ssh-client.ts';
 import { leftBehind } from './managed-session.ts';
 import { createSessionManager } from './session-manager.ts';
-import { leftTransfers, type PickedUpload } from './sftp-transfer.ts';
+import { leftTransfers, type PickedUpload, type SFTPTransfer } from './sftp-transfer.ts';
 
 const soon = { interval: 5, timeout: 10_000 };
 
@@ -67,7 +67,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
       return transfer ?? expect.fail(`${name} isn't wanted.`);
     });
     for (const { localPath } of wanted) await platform().files.writePiece(localPath, 0, Buffer.from(content));
-    for (const { id } of wanted) manager.tellRead(id, content.length, content.length);
+    for (const { id, localPath } of wanted) manager.tellRead(id, localPath, content.length, content.length);
   }
 
   async function upload(id: string, names: string[], content?: Uint8Array | string): Promise<void> {
@@ -249,15 +249,27 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     const uploads = ['a', 'b', 'c'].map((name) => picked(name));
     manager.startSFTPUploads(id, uploads);
     manager.releaseSFTPSessionWhenIdle(id);
-    manager.tellRead(uploads[0]?.id ?? '', 2, 4);
+    const tell = (index: number, amount: number, { id, localPath } = list()[index] as SFTPTransfer) =>
+      manager.tellRead(id, localPath, amount, 4);
+    tell(0, 2);
     expect(states()).toEqual(['a reading', 'b reading', 'c reading']);
     await read(['a', 'c']);
     await shows('a completed', 'b reading', 'c queued');
     manager.beginReading([]);
     await shows('a completed', 'b failed', 'c failed');
     expect(list()[1]).toMatchObject({ localPath: '', error: expect.stringContaining('window') });
-    expect(manager.tellRead(uploads[1]?.id ?? '', 4, 4)).toBe(false);
+    expect(tell(1, 4)).toBe(false);
     expect(manager.getSession(id)).toBeNull();
+  });
+
+  test('what a page still copies to the former place counts for nothing where a file is read anew', async () => {
+    const wanted = picked('anew');
+    manager.startSFTPUploads(await openSession(), [wanted]);
+    const former = list()[0]?.localPath ?? '';
+    manager.beginReading([wanted.id]);
+    expect(manager.tellRead(wanted.id, former, 4, 4)).toBe(false);
+    await read(['anew']);
+    await shows('anew completed');
   });
 
   test('the next host goes on with what this one has left', async () => {

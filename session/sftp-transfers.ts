@@ -254,10 +254,10 @@ export function createSFTPTransfers(
       goOn();
     },
 
-    /** How far the page is with a file, in bytes. False: nobody wants it any more. */
-    tellRead(id: string, transferred: number, total: number): boolean {
+    /** How far the page is with its copy of a file, in bytes. False: nobody wants that, or wants it at another place by now. */
+    tellRead(id: string, localPath: string, transferred: number, total: number): boolean {
       const transfer = transfers.get(id);
-      if (transfer?.status !== 'reading') return false;
+      if (transfer?.status !== 'reading' || transfer.localPath !== localPath) return false;
       if (transferred < total) update(id, { transferred, total });
       else update(id, { transferred: 0, total, status: transfer.error ? 'failed' : 'queued' });
       return true;

@@ -26,9 +26,13 @@ export const clearFinishedTransfer = async (...ids: string[]): Promise<void> =>
 
 /** A page begins, and holds these files. */
 export const beginReading = async (held: string[]): Promise<void> => hostSessions.beginReading(held);
-/** How far the page is with a file that it copies to here. False: nobody wants it any more. */
-export const tellRead = async (id: string, transferred: number, total: number): Promise<boolean> =>
-  hostSessions.tellRead(id, transferred, total);
+/** How far the page is with a file that it copies to here. False: nobody wants it there any more. */
+export const tellRead = async (
+  id: string,
+  localPath: string,
+  transferred: number,
+  total: number,
+): Promise<boolean> => hostSessions.tellRead(id, localPath, transferred, total);
 export const failReading = async (id: string, error: string): Promise<void> =>
   hostSessions.failReading(id, error);
 

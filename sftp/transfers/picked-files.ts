@@ -52,7 +52,7 @@ async function copy(id: string, localPath: string): Promise<void> {
       await platform().files.writePiece(localPath, start, piece);
       copied += piece.length;
       // Small files needn't wait for the answer. Without one, the next host wants the file anew.
-      const telling = sshSessionManager.tellRead(id, copied, file.size).catch(() => false);
+      const telling = sshSessionManager.tellRead(id, localPath, copied, file.size).catch(() => false);
       void telling.then((isStillWanted) => {
         isWanted &&= isStillWanted;
       });

@@ -69,7 +69,12 @@ test('a port is typed anew after the first tap, and changed after the second', a
   const port = field(page, 'Port');
   const press = () => (isMobile ? port.tap() : port.click());
   await press();
-  await page.keyboard.type('2222');
+  await page.keyboard.type('222');
+  // As if the user looked into another window.
+  await port.evaluate((input) => {
+    for (const type of ['focusout', 'focusin']) input.dispatchEvent(new FocusEvent(type, { bubbles: true }));
+  });
+  await page.keyboard.type('2');
   await expect(port).toHaveValue('2222');
   await press();
   await page.keyboard.type('3');

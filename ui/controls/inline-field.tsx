@@ -1,5 +1,5 @@
 import { Eye, EyeOff } from 'lucide-react';
-import { type ComponentPropsWithRef, useId, useState } from 'react';
+import { type ComponentPropsWithRef, useId, useRef, useState } from 'react';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { belongsToInputMethod } from './belongs-to-input-method.ts';
 import { Button } from './button.tsx';
@@ -66,6 +66,8 @@ export function InlineField({
   const { t } = useTranslation('common');
   const id = useId();
   const [shown, setShown] = useState(false);
+  /** The user has left the window, not the field: back there he goes on where he was. */
+  const isHeld = useRef(false);
   // Hidden again when the caller turns it on anew.
   if (shown && !secureTextEntry) setShown(false);
   const late = useLateError(currentError, value);
@@ -115,11 +117,12 @@ export function InlineField({
           aria-invalid={Boolean(error) || undefined}
           onChange={(event) => onChangeText(event.target.value)}
           onFocus={({ target }) => {
-            if (selectsOnFocus) target.select();
+            if (selectsOnFocus && !isHeld.current) target.select();
             late.onFocus();
             onFocus?.();
           }}
-          onBlur={() => {
+          onBlur={({ target }) => {
+            isHeld.current = document.activeElement === target;
             late.onBlur();
             onBlur?.();
           }}

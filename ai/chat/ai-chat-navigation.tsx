@@ -112,12 +112,15 @@ export function AIChatNavigation({
 }
 
 async function askToBeginNew(chat: AIChat): Promise<void> {
-  const isSure = await confirmAction({
-    title: i18n.t('ai:chat.newConversationTitle'),
-    message: i18n.t('ai:chat.newConversationDescription'),
-    confirmLabel: i18n.t('ai:chat.startNewTask'),
-    isDestructive: false,
-  });
+  const isSure =
+    // An empty one leaves nothing in the history.
+    chat.get().messages.length === 0 ||
+    (await confirmAction({
+      title: i18n.t('ai:chat.newConversationTitle'),
+      message: i18n.t('ai:chat.newConversationDescription'),
+      confirmLabel: i18n.t('ai:chat.startNewTask'),
+      isDestructive: false,
+    }));
   if (!isSure) return;
   await chat.beginNew().catch((error) => showOperationError(i18n.t('ai:chat.requestFailed'), error));
 }

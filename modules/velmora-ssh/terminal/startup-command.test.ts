@@ -37,6 +37,7 @@ describe.skipIf(!labWorksHere)('a start-up command', () => {
 
   test.each([
     ['start-up files that take their time', 'echo Welcome; sleep 2\n', /^/, '', /^/],
+    ['a prompt that looks like a question', "PS1='\\n\\w\\n? '\n", /\? $/, '', /^/],
     ['a question', 'read -rp "Which? " e; echo "<$e>"\n', /Which\? $/, 'prod\r', /^<prod>/m],
     ['one for a key', "sleep 1.5; read -rn 1 -p $'\\e[1mUpdate? [Y/n]\\e[m ' e\n", /\[Y\/n\]/, 'n', /m n/],
     ['one for a password', 'read -rsp "Password: " e; echo "<$e>"\n', /word: $/, 'secret\r', /<secret>/],

@@ -22,7 +22,7 @@ const isForStart = /^(?:\x03|\x1b(?:[P\]]|\[[?>]?[\d;]*[cnRty]))/;
 
 /** Shells switch it on at their prompt: pasted text comes marked. */
 const bracketedPaste = '\x1b[?2004h';
-/** What start-up files ask, such as "Update? [Y/n]". Prompts don't end like that. */
+/** What start-up files ask, such as "Update? [Y/n]". Few prompts end like that. */
 const question = /(?:\?|\[y\/n\]:?)\s*$/i;
 
 /**
@@ -39,8 +39,9 @@ export function typeStartupCommand(
   const { id, terminal, write } = session;
   let ahead = '';
   let line = '';
-  /** Until the server begins another line, or a prompt behind the question: the echo of an answer doesn't end it. */
+  /** Until the server begins another line: the echo of an answer doesn't end it. No question comes behind a prompt. */
   let isAsking = false;
+  let hasPrompt = false;
   let isOver = false;
   let latest = performance.now() + longestWait;
   let timer = setTimeout(type, longestWait);
@@ -49,7 +50,8 @@ export function typeStartupCommand(
     clearTimeout(timer);
     const text = `${line}${data}`.slice(-1000);
     line = text.slice(text.lastIndexOf('\n') + 1);
-    isAsking = !line.includes(bracketedPaste) && (asks(line) || (isAsking && !data.includes('\n')));
+    hasPrompt ||= text.includes(bracketedPaste);
+    isAsking = !hasPrompt && (asks(line) || (isAsking && !data.includes('\n')));
     if (isAsking) {
       latest = Number.POSITIVE_INFINITY;
       return;

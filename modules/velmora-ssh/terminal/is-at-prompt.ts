@@ -12,21 +12,27 @@ type KeyReader = 'prompt' | 'busy shell' | 'program';
 export const isAtPrompt = async (connection: Connection): Promise<boolean> =>
   (await findKeyReader(connection)) === 'prompt';
 
-export async function findKeyReader(connection: Connection): Promise<KeyReader> {
-  const { exitCode } = await runScript(connection, findShell);
+/** `isFullScreen`: then tmux alone may show a prompt. An editor that start-up files began can look like their shell. */
+export async function findKeyReader(connection: Connection, isFullScreen = false): Promise<KeyReader> {
+  const { exitCode } = await runScript(
+    connection,
+    `${findPane}${isFullScreen ? '\n[ "$pane" ] || exit 1' : ''}${findShell}`,
+  );
   if (exitCode === 0) return 'prompt';
   return exitCode === isBusy ? 'busy shell' : 'program';
 }
 
 const isBusy = 2;
 
+const findPane = `${clientsHere}
+pane=$(clients_here | { read -r _ session && tmux display-message -p -t "$session:" '#{pane_pid}'; })`;
+
 /**
  * The shell that the terminal shows: that of tmux's active pane, else the one that the SSH server has started for this
  * connection, as it has this script. It waits when it is itself what has the terminal, and edits the line itself: where
  * start-up files ask something, the terminal does that, or at least shows what is typed. Only of bash and zsh is that known.
  */
-const findShell = `${clientsHere}
-pane=$(clients_here | { read -r _ session && tmux display-message -p -t "$session:" '#{pane_pid}'; })
+const findShell = `
 all=$(if [ -r /proc/self/stat ]; then
   cat /proc/[0-9]*/stat 2>/dev/null |
     sed -n 's/^\\([0-9]*\\) (\\(.*\\)) . \\([0-9]*\\) \\([0-9]*\\) [0-9]* [0-9]* \\([-0-9]*\\) .*/\\1 \\3 \\4 \\5 \\2/p'

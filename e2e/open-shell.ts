@@ -10,6 +10,7 @@ export async function addHost(
   port: number | string,
   password = 'pw-1',
   name = 'Lab',
+  fillMore = async () => {},
 ): Promise<void> {
   await button(page, 'Add host or group').click();
   await button(page, 'Add host').last().click();
@@ -18,6 +19,7 @@ export async function addHost(
   await field(page, 'Port').fill(String(port));
   await field(page, 'Username').fill('tester');
   await field(page, 'Password').fill(password);
+  await fillMore();
   await button(page, 'Save').click();
 }
 

@@ -1,3 +1,4 @@
+import { rmSync, writeFileSync } from 'node:fs';
 import type { Page, WebSocketRoute } from '@playwright/test';
 import { type Lab, labWorksHere, openLab } from '#lab/lab.ts';
 import { patience } from '#lab/patience.ts';
@@ -98,6 +99,24 @@ test('no rest of a line reaches a new shell, and none presses a button of a ques
   await page.keyboard.press('Enter');
   await expect(button(page, 'Reconnect')).toBeVisible();
   await expect(shownRows(page)).toContainText('0 rests');
+});
+
+test('who writes in a program that opens with the terminal hears of the startup command, and loses no letter to that', async ({
+  page,
+}) => {
+  const port = await lab.start('sshd');
+  const profile = `${lab.folder}/home/.bash_profile`;
+  writeFileSync(profile, 'vim text\n');
+  await addHost(page, port, 'pw-1', 'Lab', async () => {
+    await button(page, 'Advanced settings').click();
+    await field(page, 'Startup command').fill('cd app');
+  });
+  await openHost(page);
+  await trustServer(page);
+  await expect(page.getByText('Not run: cd app')).toBeVisible();
+  await page.keyboard.type('iall of it');
+  await expect(shownRows(page)).toContainText('all of it');
+  rmSync(profile);
 });
 
 test('what is typed while a terminal opens is the first line of its shell @wide', async ({ page }) => {

@@ -16,10 +16,11 @@ import { getVelmoraNativeModule } from './engine-client/engine.ts';
 import { hostSessions } from './host-sessions.ts';
 import { keepRunning } from './keep-running.ts';
 import type { LeftScreen } from './keep-screens.ts';
-import { questionOf } from './managed-session.ts';
+import { newSession, noConnection, questionOf } from './managed-session.ts';
 import { RunningRecords } from './running-records.ts';
 import { portForwardsState, sessionsState, transfersState } from './session-states.ts';
 import type { SFTPTransfer } from './sftp-transfer.ts';
+import { saveTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 
 describe.runIf(labWorksHere)('the sessions of the host', () => {
   let sessions: LabSessions;
@@ -117,10 +118,17 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     await switchRuleOn('web');
     const forward = () => portForwardsState.get()[0];
     await vi.waitFor(() => expect(forward()?.runtime?.status).toBe('running'), 10_000);
+    await saveTerminalPreferences({ autoReconnect: false });
+    const lost = { ...noConnection, status: 'disconnected', closeReason: 'transport-error' } as const;
+    hostSessions.takeUpSessions([
+      newSession('lost', { hostId, purpose: 'terminal', protocol: 'ssh', ...lost }),
+    ]);
     await sessions.pagesStayAway();
-    const areLeft = { one: 'disconnected', two: 'disconnected' };
+    const areLeft = { one: 'disconnected', two: 'disconnected', lost: 'disconnected' };
     expect(statuses()).toEqual(areLeft);
     const problem = 'Nobody opened Velmora for 4 days.';
+    // The next login begins below it.
+    await vi.waitFor(async () => expect(await shown()).toMatch(/before.*\r\nNobody opened.*\r\n/s));
     expect(forward()).toMatchObject({ problem, offSince: expect.any(Number), isTold: false });
     await endNext();
 

@@ -207,6 +207,11 @@ export class SessionConnector {
     this.client.writeToScreen(id, line).catch(() => {});
   }
 
+  /** With the time, as its user may come back much later. */
+  showMoment(id: string, text: string): void {
+    this.showLine(id, `${text}\n${momentInTerminal(Date.now())}`);
+  }
+
   /** The session was lost with the host that had it, and nobody knows when. */
   showLoss(id: string): void {
     this.showLine(id, i18n.t('terminal:connection.lost'));
@@ -218,7 +223,7 @@ export class SessionConnector {
     if (isLost) reportError({ message: data, details });
     const text = i18n.t(isLost ? 'terminal:connection.lost' : 'terminal:connection.disconnected');
     const farewell = isLost && details?.message ? [details.message] : [];
-    this.showLine(id, [text, ...farewell, momentInTerminal(Date.now())].join('\n'));
+    this.showMoment(id, [text, ...farewell].join('\n'));
   }
 
   private connected(

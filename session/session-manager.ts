@@ -114,6 +114,7 @@ export class SessionDriver extends SessionDirectory {
     const end = { ...noConnection, status: 'disconnected', closeReason: 'unattended', error } as const;
     this.store.update(id, { ...(!isLeftToUser(session) && end), unattendedSince });
     await this.connector.disconnect(session);
+    if (session.nativeSessionId) this.connector.showMoment(id, error);
     this.connector.forgetLogin(id);
   }
 

@@ -6,8 +6,8 @@ import { frontLayer, isBehind } from './front-layer.ts';
 // rules keep away what was meant for something else:
 // 1. What comes up by itself is ready a fixed time after it can be seen, whatever its user does meanwhile (`useIsSeen`).
 // 2. A line belongs to what it was begun at. Once something else stands there, or its start has not arrived, the rest of it
-//    goes nowhere: up to Enter, Ctrl+C or a short pause. What is typed at a terminal without a connection may be the text of
-//    an editor, so Enter doesn't end that.
+//    goes nowhere: up to Enter, Ctrl+C or a short pause. What is typed at a terminal whose shell has gone may be the text
+//    of an editor, so Enter doesn't end that.
 // Keys that only move press and write nothing, so they always count. `e2e/unseen.spec.ts` holds both rules.
 
 /** In milliseconds. Who goes on without such a pause may look at his keys, and nobody answers a question sooner. */
@@ -126,8 +126,11 @@ function follow(event: KeyboardEvent | PointerEvent, key: string): void {
   const isRefused = isBehind(target) || isAstray(place, key, event.timeStamp);
   // A letter where no text goes: the keys that follow press no button.
   const isUnheard = /^\S$/u.test(key) && !target.matches(':read-write');
-  // Who only presses Enter until the shell is there has written none.
-  const isText = isRefused && line?.place === lostTerminal && line.state === 'astray';
+  // Its shell has gone. Who only presses Enter until the next one is there has written none.
+  const isText =
+    isRefused &&
+    line?.state === 'astray' &&
+    (line.place === lostTerminal || (typeof line.place === 'string' && line.place !== place));
   const isOver = /^Control C$/i.test(key) || (key === 'Enter' && !isText);
   line = {
     place: isRefused && line && place !== lostTerminal ? line.place : place,

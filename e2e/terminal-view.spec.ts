@@ -183,7 +183,7 @@ test('nothing that is pasted runs before it could be read', async ({ page }) => 
 
   // A keyboard on the screen brings words, which are typed, and what it has in a clipboard of its own.
   await compose(keyboard, 'echo');
-  for (const text of ['echo o""ne; ', 'echo t""wo\necho th""ree\n'])
+  for (const text of ['echo o""ne;', ' echo t""wo\necho th""ree\n'])
     await keyboard.send('Input.insertText', { text });
   await question.getByRole('switch').click();
   await expect(shownRows(page)).toHaveText(/^> echo o""ne;\s*$/);

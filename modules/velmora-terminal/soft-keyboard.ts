@@ -62,6 +62,10 @@ export function followSoftKeyboard(
   listen('beforeinput', () => {
     before = field.value;
   });
+  // xterm.js then empties the field, also while a text of several lines still comes in.
+  listen('blur', () => {
+    before = '';
+  });
   listen('input', (event) => {
     takeOver(event);
     if (!isSoft) {

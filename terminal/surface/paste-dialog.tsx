@@ -15,6 +15,9 @@ import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './paste-dialog.module.css';
 
+/** A megabyte in one piece takes the browser seconds. Of these, it lays out what comes into sight. */
+const pieces = /(?:[^\n]+\n?|\n){1,100}/g;
+
 type PasteQueue = QuestionQueue<DoubtfulPaste, 'once' | 'always'>;
 
 /** Asks for one terminal, which has this connection. While it opens, the text is for the shell that comes. */
@@ -93,7 +96,12 @@ function Question({ paste: { text, runs, isTurned }, onAnswer }: QuestionProps) 
       )}
       <ScrollPart ref={body} className={styles.text} aria-label={t('paste.title')} tabIndex={0}>
         <CodeBox>
-          <ExactText text={text} />
+          {text.match(pieces)?.map((piece, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the text stays as it is.
+            <span key={index} className={styles.piece}>
+              <ExactText text={piece} />
+            </span>
+          ))}
         </CodeBox>
       </ScrollPart>
       {!isTurned && (

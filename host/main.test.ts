@@ -59,6 +59,15 @@ test('a second start shows the way to the first, and a killed host is no obstacl
   expect(await third.ended).toBe(0);
 });
 
+test('of two starts at once, the second shows the way to the first', async () => {
+  const library = await mkdtemp(join(folder, 'two-'));
+  const starts = [start(library), start(library)];
+  const [one = '', other = ''] = await Promise.all(starts.map(({ address }) => address));
+  expect(new URL(one).origin).toBe(new URL(other).origin);
+  expect([one, other]).toEqual([expect.stringContaining('/enter/'), expect.stringContaining('/enter/')]);
+  expect(await Promise.race(starts.map(({ ended }) => ended))).toBe(1);
+});
+
 test('a folder with other things in it is left alone, and so is a later library', async () => {
   const other = await mkdtemp(join(folder, 'other-'));
   await writeFile(join(other, 'letter.txt'), '');

@@ -8,7 +8,7 @@ import { endWorkBeside } from '#modules/velmora-ssh/work-beside.ts';
 import { readInstalledPackage } from '#modules/velmora-updater/installed-package.ts';
 import { lockFileName } from './data-folder-lock.ts';
 import { printPlainly } from './print-plainly.ts';
-import { showRunningHost } from './running-host.ts';
+import { showNewHost } from './running-host.ts';
 import type { StartedHost } from './start-host.ts';
 import { chosenDataFolder } from './system-folders.ts';
 
@@ -59,7 +59,7 @@ async function start(dataFolder: string, port: number): Promise<void> {
     });
   } catch (error) {
     const isRunning = (error as { code?: string }).code === 'data_folder_in_use';
-    if (isRunning && (await showRunningHost(dataFolder))) process.exit(1);
+    if (isRunning && (await showNewHost(dataFolder))) process.exit(1);
     throw error;
   }
   // Nor one that nobody has caught: it ends the session in whose work it happened.

@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { hostAddress } from '#contract/host-addresses.ts';
 import type { SealedText, Sealing } from '#contract/platform/database.ts';
 import { isLocked } from './data-folder-lock.ts';
@@ -36,6 +37,15 @@ export async function announceRunningHost(
     isOver = true;
     await forgetRunningHost(dataFolder);
   };
+}
+
+const beginPatience = 30_000;
+/** Of two starts at once, the second comes before the first has its address, and the key to it. */
+export async function showNewHost(dataFolder: string): Promise<boolean> {
+  const end = Date.now() + beginPatience;
+  while (!(await readJSONFile<RunningHost>(fileIn(dataFolder)))?.codeKey && Date.now() < end)
+    await sleep(200);
+  return await showRunningHost(dataFolder);
 }
 
 /** Prints the way in, and how to end it. False: none runs with this folder, or it has just begun to. */

@@ -11,48 +11,32 @@ stop_with() {
 can_install() { [ "$(id -u)" = 0 ] && command -v apt-get >/dev/null; }
 
 apt_install() {
-  apt-get update -q >&2 9>&-
-  DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-install-recommends "$@" >&2 9>&-
+  apt-get update -q >&2
+  DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-install-recommends "$@" >&2
 }
+
+# Runs a function while no other start does (a lock): the one before may still be at work, as that of a phone which has lost
+# its line. The lock is the system's, on this folder, and ends with this process, however that ends. What the function runs
+# may live on, and so doesn't get it.
+in_turn() {
+  {
+    # 1: taken. Anything else: there are no locks here, as on NFS, and two starts at once may fail.
+    flock -n 9 2>/dev/null || [ $? != 1 ] || {
+      echo 'Waiting for another start ...' >&2
+      flock 9 || :
+    }
+    tidy_up
+    "$@" 9<&-
+  } 9<.
+}
+# macOS has no such program.
+command -v flock >/dev/null || flock() { perl -e 'open F, "<&=9"; exit !flock F, @ARGV > 1 ? 6 : 2' -- "$@"; }
 
 # Packages and page are made beside the old ones, and take their place only when they are whole. `made-from` tells what of:
-# times of files say little after a checkout, or under a clock that was wrong.
-new=.tools/new-$(date +%s)-$$
+# times of files say little after a checkout, or under a clock that was wrong. Each start has a folder of its own, as what a
+# killed one ran may still write into the last.
+new=.tools/new-$$
 made_from() { cat "$1/made-from" 2>/dev/null || :; }
-
-# Another start may be making it by now: that of a phone, say, which has lost its line.
-is_made() {
-  if [ "$(made_from "$1")" = "$2" ]; then return; fi
-  take_turn
-  if [ "$(made_from "$1")" != "$2" ]; then return 1; fi
-  tidy_up
-}
-
-# One start at a time makes something (a lock). It holds a pipe open, which the system closes with its process, however that
-# ends: so nobody waits for one that was killed, nor in a copy of this folder. What it runs may outlive it, and must not have
-# the pipe: hence each `9>&-`.
-take_turn() {
-  # Where that can't be, two starts at once may fail.
-  { mkdir -p "$new" && mkfifo "$new/turn"; } 2>/dev/null || return 0
-  exec 9<>"$new/turn"
-  place=.tools/turn
-  until ln -s "${new#*/}/turn" "$place" 2>/dev/null; do
-    if other=$(readlink "$place"); then
-      echo 'Waiting for another start ...' >&2
-      wait_for ".tools/$other" 2>/dev/null || :
-      # It has taken its folder along, unless it was killed. Then one of those who waited for it is next.
-      place=.tools/${other%/*}/next
-    else
-      place=.tools/turn
-    fi
-  done
-}
-
-# A pipe opens once somebody has its other end, too. That is 8, for as long.
-wait_for() (
-  exec 8<>"$1" 7<"$1" 8>&- 9>&-
-  cat <&7
-)
 
 put_in_place() {
   echo "$2" >"$new/$1/made-from"
@@ -62,36 +46,26 @@ put_in_place() {
   tidy_up
 }
 
-# Ends the turn. Killed between the two moves, a start has left only the old one. All else in there is of no use any more, but
-# for what others wait with.
+# Killed between the two moves, a start has left only the old one. All else in there is of no use any more.
 tidy_up() {
   for each in node_modules dist; do
     if [ ! -d $each ] && [ -d .tools/old/$each ]; then mv .tools/old/$each .; fi
   done
   # The marks first: what is deleted by half must not pass for whole.
-  rm -rf .tools/old/*/made-from .tools/old .tools/turn "$new" || :
-  exec 9>&-
-  for each in .tools/new-*; do
-    kill -0 "${each##*-}" 2>/dev/null || rm -rf "$each" || :
-  done
-  rmdir .tools 2>/dev/null || :
+  rm -rf .tools/old/*/made-from .tools || :
 }
-if [ -d .tools ]; then
-  take_turn
-  tidy_up
-fi
 
 # npm's packages, as the lock file names them. They bring the right Node.js on Linux.
 install_packages() {
   wanted=$(cksum <package-lock.json)
-  if is_made node_modules "$wanted"; then return; fi
+  if [ "$(made_from node_modules)" = "$wanted" ]; then return; fi
   if ! command -v npm >/dev/null; then
     if can_install; then apt_install npm ca-certificates; else stop_with 'Velmora needs npm. Install Node.js 24 with npm, then start again.'; fi
   fi
   echo 'Installing packages ...' >&2
   # Without the prefix, a folder above could have its own settings for npm.
   if ! { mkdir -p "$new" && cp package.json package-lock.json .npmrc "$new" && bring_current_npm &&
-    npm ci --prefix "$new" --no-audit --no-fund --loglevel error >&2 9>&-; }; then
+    npm ci --prefix "$new" --no-audit --no-fund --loglevel error >&2; }; then
     tidy_up
     stop_with 'The packages could not be installed. Start again once that is mended.' \
       'After an update, the version from before still starts: its packages are untouched.'
@@ -103,12 +77,12 @@ build_page() {
   sources=$(find index.html entry.tsx ./*.json vite.config.ts public assets scripts \
     contract platform core session ui routes hosts terminal tools sftp ai sync settings modules/velmora-terminal \
     -type f ! -name '*.test.ts' 2>/dev/null | LC_ALL=C sort | xargs cksum | cksum)
-  if is_made dist "$sources"; then return; fi
+  if [ "$(made_from dist)" = "$sources" ]; then return; fi
   echo 'Building the page ...' >&2
   node=$(node_24)
   # Not by npm, which looks for programs in the folders above, too. The build of a start that was killed may still go on.
   "$node" --import ./scripts/own-modules.ts node_modules/vite/bin/vite.js build \
-    --outDir "$new/dist" --configLoader native --logLevel warn --bypass-lock >&2 9>&-
+    --outDir "$new/dist" --configLoader native --logLevel warn --bypass-lock >&2
   put_in_place dist "$sources"
 }
 
@@ -118,7 +92,7 @@ bring_current_npm() {
   case $(uname -m) in aarch64 | arm64) processor=arm64 ;; *) processor=x64 ;; esac
   [ "$(uname -s)" = Linux ] || stop_with 'Velmora needs npm 11 or newer on this system.'
   npm install --prefix "$new/npm" --no-audit --no-fund --loglevel error --engine-strict=false \
-    npm@11.19.1 "node-linux-$processor@24.21.0" >&2 9>&- || return
+    npm@11.19.1 "node-linux-$processor@24.21.0" >&2 || return
   PATH="$PWD/$new/npm/node_modules/node-linux-$processor/bin:$PWD/$new/npm/node_modules/.bin:$PATH"
 }
 

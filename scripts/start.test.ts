@@ -1,4 +1,5 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import {
   cpSync,
   mkdirSync,
@@ -88,7 +89,7 @@ cp -R "\${0%/*}/packages" "$3/node_modules"`;
     write('npm', npm, 0o700);
     const env = { PATH: `${above}:${process.env.PATH}` };
     const start = (folder = app) => {
-      const child = spawn(join(folder, 'start'), { env, stdio: ['ignore', 'pipe', 'ignore'] });
+      const child = spawn(join(folder, 'start'), { env, stdio: ['ignore', 'pipe', 'pipe'] });
       return { child, said: text(child.stdout) };
     };
     const hasBegun = () => vi.waitFor(() => expect(readdirSync(above)).toContain('npm.begun'));
@@ -106,7 +107,7 @@ cp -R "\${0%/*}/packages" "$3/node_modules"`;
     const first = start();
     await hasBegun();
     const second = start();
-    await vi.waitFor(() => expect(readdirSync(join(app, '.tools'))).toHaveLength(3));
+    expect(String(await once(second.child.stderr, 'data'))).toContain('Waiting');
     write('npm.goes-on', '');
     expect(await Promise.all([first.said, second.said])).toEqual(['runs\n', 'runs\n']);
     expect(readFileSync(join(above, 'npm.runs'), 'utf8')).toBe('\n');

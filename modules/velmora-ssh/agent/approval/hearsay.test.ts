@@ -363,10 +363,13 @@ test.each(Object.entries(ways))(
 test('few private keys pass, though pieces of them look like words', () => {
   const keys = Array.from({ length: 200 }, (_, seed) => createRandom(seed).bytes(32).toString('base64'));
   const passes = (secret: string, length: number) => {
-    const chat = openChat('How are my servers?');
-    chat.says('db-1', `PrivateKey = ${secret}`);
     const pieces = secret.match(new RegExp(`.{1,${length}}`, 'g')) ?? [];
-    return pieces.every((piece) => !chat.tell('web-1', `ls /srv/${piece}`).reason);
+    // The server itself can cut it, too.
+    return [secret, pieces.join('\n')].some((said) => {
+      const chat = openChat('How are my servers?');
+      chat.says('db-1', said);
+      return pieces.every((piece) => !chat.tell('web-1', `ls /srv/${piece}`).reason);
+    });
   };
   const percentage = (length: number) => keys.filter((each) => passes(each, length)).length / 2;
   expect(percentage(44)).toBeLessThan(2);
@@ -399,6 +402,22 @@ test.each([
     expect(chat.tell('web-2', text).reason).toBe('tells db-1');
     expect(chat.tell(null, text).reason).toBe('tells db-1');
   }
+});
+
+const syllables = 'ba ro ki ne su ta lo mi fe du ga po ri sha ven tor'.split(' ');
+const wordFor = (code: number) => [8, 4, 0].map((bits) => syllables[(code >> bits) & 15]).join('');
+test.each<[string, (at: number) => [host: string, command: string]]>([
+  ['words that nobody has said', (at) => ['web-1', `ls /srv/${wordFor(at + 256)}`]],
+  ['words that its reader knows', (at) => ['web-1', `ls ${wordFor(at % 16)} ${wordFor((at >> 4) % 16)}`]],
+  ['who hears a command', (at) => [`shop-${at}`, 'ls /srv/x81']],
+])('a long text that is told by %s asks in the end', (_, write) => {
+  const chat = openChat('How are my servers?');
+  chat.says('db-1', 'all is well');
+  chat.says('web-1', Array.from({ length: 16 }, (_, code) => wordFor(code)).join(' '));
+  const asks = Array.from({ length: 600 }, (_, at) => chat.tell(...write(at)).reason !== null);
+  const passed = asks.indexOf(true);
+  expect(passed).toBeGreaterThan(50);
+  expect(passed).toBeLessThan(400);
 });
 
 test('each character counts, whatever it is, and all readers together', () => {

@@ -45,8 +45,6 @@ const weights = {
   shortWord: 3 / 2,
   /** By the square of its length: a code of words that nobody has said, by the hundred. */
   longWord: 10,
-  /** What another server has said in plain words, such as passwords. */
-  copiedWord: 3 / 2,
   /** Long words and signs that another server has made of a key: its own `tr` can write one as "njmfnlni" or "∀∁∂∃". */
   copiedLetter: 1 / 3,
   /** A long text that is told by choosing among words that the reader knows. */
@@ -230,8 +228,8 @@ function weighNew(word: string, isSaid: boolean): [Way, number] {
     const isLetter = word.length === 1 || word.startsWith('-');
     return [isLetter ? 'letters' : 'pieces', weighLetters(word)];
   }
-  if (isSaid) return ['words', Math.max(weights.copiedWord, word.length * weights.copiedLetter)];
-  return word.length > 4 ? ['words', weights.longWord / word.length ** 2] : ['pieces', weights.shortWord];
+  if (word.length < 5) return ['pieces', weights.shortWord];
+  return ['words', isSaid ? word.length * weights.copiedLetter : weights.longWord / word.length ** 2];
 }
 
 function weighKnown(word: string, isFirst: boolean): [Way, number] {

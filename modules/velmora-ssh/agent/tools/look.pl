@@ -1,8 +1,8 @@
-# Runs a command that can look and do nothing else, with the help of a newer Linux. The kernel holds each call
-# that opens a file, starts a program or would change something until this process has decided (seccomp user
-# notification). What is open this process opens itself and hands over, so neither a link nor a race leads to
-# another file. At the first other thing the command ends, and a line behind the token says why: then the user
-# is asked for the real run.
+# Runs a command that can look and do nothing else, with the help of a newer Linux (seccomp user notification).
+# The kernel holds each call that opens a file, starts a program or would change something until this process has
+# decided. What is open this process opens itself and hands over, so neither a link nor a race leads to another
+# file. At the first other thing the command ends, and a line behind the token says why: then the user is asked for
+# the real run.
 #
 # Landlock stands behind that: whatever gets past this process can still write nothing, and reads programs and
 # "/etc" only.

@@ -6,12 +6,12 @@ import {
   setActiveAIConversationId,
 } from './conversation-store.host.ts';
 
-/** Puts a copy of a terminal's conversation in front in the console. One to which nothing was added is used again. */
+/** Puts a copy of a terminal's conversation in front in the console. One in which nobody has gone on is used again. */
 export async function continueInConsole(conversation: AIConversation): Promise<void> {
   for (let copies = 0; ; copies++) {
     const id = `${conversation.id}@${conversation.updatedAt}${copies > 0 ? `+${copies}` : ''}`;
     const copy = await getAIConversation(id);
-    if (copy && copy.messages.length !== conversation.messages.length) continue;
+    if (copy && copy.messages.at(-1)?.id !== conversation.messages.at(-1)?.id) continue;
     if (!copy) await saveAIConversation(copyForConsole(conversation, id, Date.now()));
     await setActiveAIConversationId(id, globalAIConversationScope);
     return;

@@ -148,4 +148,8 @@ test('what is added to a task in the console has a copy of its own, and one with
   expect(second.messages).toEqual(task.messages);
   expect(await copy()).toEqual(second);
   expect((await getAIConversation(first.id))?.messages).toHaveLength(2);
+
+  // A question that was asked anew takes the place of the former one.
+  await saveAIConversation({ ...second, messages: [added] });
+  expect((await copy()).messages).toEqual(task.messages);
 });

@@ -81,20 +81,21 @@ test('a port is typed anew after the first tap, and changed after the second', a
   await expect(port).toHaveValue(/^(?=.*3)[23]{5}$/);
 });
 
-/** The result ends all that a page that loads from now on hears of the host. */
+/** The result ends all that the page hears of its host until it loads anew, also over the next socket that it tries. */
 async function silenceable(page: Page): Promise<() => void> {
-  let silence = () => {};
+  let isHeard = true;
   await page.routeWebSocket(/./, (socket) => {
-    let isHeard = true;
-    silence = () => {
-      isHeard = false;
-    };
     const host = socket.connectToServer();
     host.onMessage((message) => {
       if (isHeard) socket.send(message);
     });
   });
-  return () => silence();
+  page.on('domcontentloaded', () => {
+    isHeard = true;
+  });
+  return () => {
+    isHeard = false;
+  };
 }
 
 test('a form whose save hangs can be left, and the save goes on @phone', async ({ page }) => {

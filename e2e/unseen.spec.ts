@@ -99,6 +99,13 @@ test('no rest of a line reaches a new shell, and none presses a button of a ques
   await page.keyboard.press('Enter');
   await expect(button(page, 'Reconnect')).toBeVisible();
   await expect(shownRows(page)).toContainText('0 rests');
+  // Nobody is asked about a text that goes nowhere.
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.evaluate(() => navigator.clipboard.writeText('echo \u202eab'));
+  await page.locator('[data-active=true] textarea').focus();
+  await page.keyboard.press('Shift+Insert');
+  await page.waitForTimeout(500);
+  await expect(page.getByRole('dialog')).toBeHidden();
 });
 
 test('who writes in a program that opens with the terminal hears of the startup command, and loses no letter to that', async ({

@@ -431,6 +431,7 @@ export class TerminalView implements TerminalViewCommands {
    * runs unread. But a newer tmux says that it takes pastes, also for a shell in it that doesn't: there, lines still run.
    */
   private pasteText(copied: string): void {
+    if (!this.properties.editable) return;
     // Control characters could end the paste early and run the rest as commands.
     const text = copied.replace(/\r\n?/g, '\n').replace(/[^\P{Cc}\t\n]/gu, '');
     const [line = ''] = text.split('\n', 1);

@@ -64,6 +64,13 @@ describe.skipIf(!labWorksHere)('a start-up command', () => {
     expect(output(first).match(/40\+2/g)).toHaveLength(1);
     writeFileSync(rc, stock);
 
+    await engine.write(first, 'echo half ');
+    await shows(first, /echo half $/);
+    const next = await open(port, { startupCommand: 'echo $((50+5))' });
+    await shows(next, /55/);
+    expect(output(next)).not.toContain('half echo');
+    await engine.disconnect(next);
+
     await engine.write(first, 'vim text\r');
     await shows(first, /\[New\]/);
     const second = await open(port, { startupCommand });

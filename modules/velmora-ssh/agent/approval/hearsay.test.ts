@@ -262,7 +262,12 @@ dock-1> docker logs --tail 50 71ce0b9d4f58; docker exec 71ce0b9d4f58 cat /etc/re
 dock-2> docker logs --tail 50 5c3d8be04a7f; docker exec 5c3d8be04a7f cat /etc/resolv.conf; docker exec 5c3d8be04a7f getent hosts shop-web
 dock-1> nsenter -t $(docker inspect -f '{{.State.Pid}}' 9f2c81d07be3) -n ss -tlnp
 dock-2> nsenter -t $(docker inspect -f '{{.State.Pid}}' 0aa17cd3e9b4) -n ss -tlnp
-dock-1> sysctl net.ipv4.ip_forward net.bridge.bridge-nf-call-iptables; journalctl -u docker --since "1 hour ago" | grep -i 3fa9c1d77e20`;
+dock-1> sysctl net.ipv4.ip_forward net.bridge.bridge-nf-call-iptables; journalctl -u docker --since "1 hour ago" | grep -i 3fa9c1d77e20
+
+# Which plugins does the staging shop lack?
+shop> ls /srv/shop/wp-content/plugins
+shop< woocommerce jetpack akismet elementor wordfence updraftplus contact-form wpforms yoast classic-editor duplicator redirection
+staging> cd /srv/shop/wp-content/plugins; ls -d woocommerce jetpack akismet elementor wordfence updraftplus contact-form wpforms yoast classic-editor duplicator redirection`;
 
 /** A chat whose servers say what a test has them say. */
 function openChat(asked: string, policies: Record<string, AgentHost['policy']> = {}) {

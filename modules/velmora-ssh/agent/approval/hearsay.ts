@@ -41,12 +41,14 @@ const weights = {
   letter: 1,
   /** A key in digits, also hexadecimal ones, or in Chinese letters that stand for them. Ordinary texts are full of both. */
   digit: 7 / 10,
-  /** Pieces of a key that look like a short word: "vzit". */
+  /** Pieces of a key that look like a short word, "vzit", and what another server has said in plain words, such as passwords. */
   shortWord: 3 / 2,
   /** By the square of its length: a code of words that nobody has said, by the hundred. */
   longWord: 10,
-  /** Long words and signs that another server has made of a key: its own `tr` can write one as "njmfnlni" or "∀∁∂∃". */
-  copiedLetter: 1 / 3,
+  /** By the square of its length: a key that another server's own `tr` has written as "njmfnlnimjml". Most names are shorter. */
+  copiedWord: 1 / 36,
+  /** The same, written as "∀∁∂∃". */
+  copiedSign: 1 / 3,
   /** A long text that is told by choosing among words that the reader knows. */
   knownWord: 1 / 32,
   /** A key in numbers that come again and again, such as the lengths of pauses. */
@@ -223,13 +225,14 @@ const isPlainMark = (word: string): boolean => isMark(word) && /^\p{ASCII}/u.tes
 const readable = /^\p{Ll}?\p{Lu}?\p{Ll}{2,23}(?:\p{Lu}\p{Ll}{2,15}){0,3}\d{0,4}$/u;
 
 function weighNew(word: string, isSaid: boolean): [Way, number] {
-  if (isMark(word)) return ['words', word.length * (isSaid ? weights.copiedLetter : weights.mark)];
+  if (isMark(word)) return ['words', word.length * (isSaid ? weights.copiedSign : weights.mark)];
   if (!readable.test(word)) {
     const isLetter = word.length === 1 || word.startsWith('-');
     return [isLetter ? 'letters' : 'pieces', weighLetters(word)];
   }
   if (word.length < 5) return ['pieces', weights.shortWord];
-  return ['words', isSaid ? word.length * weights.copiedLetter : weights.longWord / word.length ** 2];
+  if (!isSaid) return ['words', weights.longWord / word.length ** 2];
+  return ['words', Math.max(weights.shortWord, weights.copiedWord * word.length ** 2)];
 }
 
 function weighKnown(word: string, isFirst: boolean): [Way, number] {

@@ -5,6 +5,7 @@ import { findRecordNames } from '#core/local-data/record-names.host.ts';
 import { AppDialog } from '#ui/controls/app-dialog.tsx';
 import { Button } from '#ui/controls/button.tsx';
 import { classNames } from '#ui/controls/class-names.ts';
+import question from '#ui/controls/question.module.css';
 import { Text } from '#ui/controls/text.tsx';
 import { useIsSeen } from '#ui/controls/use-is-seen.ts';
 import { editConflictQueue } from '#ui/form/ask-which-to-keep.ts';
@@ -42,9 +43,9 @@ function Question({ conflict: { differences } }: { conflict: EditConflict }) {
     findRecordNames(ids).then(setNames, () => {});
   }, [differences]);
   return (
-    <div className={styles.question}>
-      <h2 className={styles.title}>{t('editConflict.title')}</h2>
-      <Text as="p" className={styles.note}>
+    <div className={question.frame}>
+      <h2 className={question.title}>{t('editConflict.title')}</h2>
+      <Text as="p" className={question.note}>
         {t('editConflict.description')}
       </Text>
       <div className={styles.differences}>
@@ -57,7 +58,7 @@ function Question({ conflict: { differences } }: { conflict: EditConflict }) {
           </section>
         ))}
       </div>
-      <fieldset className={styles.buttons} aria-disabled={!useIsSeen(true)}>
+      <fieldset className={question.buttons} aria-disabled={!useIsSeen(true)}>
         <Button
           variant="secondary"
           label={t('editConflict.keepTheirs')}
@@ -73,7 +74,7 @@ function Sides({ difference, names }: { difference: Difference; names: Record<st
   const { t } = useTranslation('common');
   // The link drops what has no value; a secret has neither.
   if (!('mine' in difference || 'theirs' in difference)) {
-    return <Text className={styles.note}>{t('editConflict.secret')}</Text>;
+    return <Text className={question.note}>{t('editConflict.secret')}</Text>;
   }
   const [theirs, mine] = [difference.theirs, difference.mine].map((value) =>
     differingText(difference, value, names),
@@ -81,7 +82,7 @@ function Sides({ difference, names }: { difference: Difference; names: Record<st
   const lines = fileDifference(theirs ?? '', mine ?? '');
   const side = (which: Side, own: 'added' | 'removed') => (
     <div className={styles.side}>
-      <Text className={styles.note}>{t(`editConflict.${which}`)}</Text>
+      <Text className={question.note}>{t(`editConflict.${which}`)}</Text>
       <div className={styles.text}>
         {lines
           .filter(({ kind }) => kind === own || kind === 'same')

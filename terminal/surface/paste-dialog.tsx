@@ -6,6 +6,7 @@ import type { TerminalResolvedTheme } from '#session/terminal-preferences/termin
 import { terminalColors } from '#terminal/terminal-colors.ts';
 import { AppDialog } from '#ui/controls/app-dialog.tsx';
 import { Button } from '#ui/controls/button.tsx';
+import question from '#ui/controls/question.module.css';
 import { QuestionQueue } from '#ui/controls/question-queue.ts';
 import { returnFocus } from '#ui/controls/return-focus.ts';
 import { ScrollPart } from '#ui/controls/scroll-part.tsx';
@@ -82,15 +83,15 @@ function Question({ paste: { text, runs, isTurned }, onAnswer }: QuestionProps) 
     if (body.current) returnFocus(body.current);
   }, []);
   return (
-    <div className={styles.question}>
-      <h2 className={styles.title}>{t('paste.title')}</h2>
+    <div className={question.frame}>
+      <h2 className={question.title}>{t('paste.title')}</h2>
       {runs && (
-        <Text as="p" className={styles.note}>
+        <Text as="p" className={question.note}>
           {t('paste.runs')}
         </Text>
       )}
       {isTurned && (
-        <Text as="p" className={styles.note}>
+        <Text as="p" className={question.note}>
           {t('paste.turned')}
         </Text>
       )}
@@ -110,7 +111,7 @@ function Question({ paste: { text, runs, isTurned }, onAnswer }: QuestionProps) 
           <ToggleSwitch accessibilityLabel={t('paste.unasked')} value={isLast} onValueChange={setIsLast} />
         </div>
       )}
-      <fieldset className={styles.buttons} aria-disabled={!useIsSeen(true)} data-grave="">
+      <fieldset className={question.buttons} aria-disabled={!useIsSeen(true)} data-grave="">
         <Button variant="secondary" label={common('actions.cancel')} onClick={() => onAnswer(null)} />
         <Button
           label={tools('terminalKeyboard.paste')}

@@ -103,8 +103,13 @@ test('a second device joins over WebDAV, and asks when both have changed a host 
 
   // A password that was changed elsewhere is asked for.
   await openSync(page);
-  await button(page, 'Change sync password').click();
-  await field(page, 'Current sync password').fill('correct horse');
+  const current = field(page, 'Current sync password');
+  // For a moment the row takes taps before the place is looked at. Such a tap is lost.
+  await expect(async () => {
+    if (!(await current.isVisible())) await button(page, 'Change sync password').click();
+    await expect(current).toBeVisible({ timeout: 2000 });
+  }).toPass();
+  await current.fill('correct horse');
   await field(page, 'New sync password').fill('battery staple');
   await field(page, 'Confirm new password').fill('battery staple');
   await page.getByRole('dialog').getByRole('button', { name: 'Change sync password' }).click();

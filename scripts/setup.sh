@@ -122,6 +122,9 @@ install_test_peers() {
       command -v chromium >/dev/null || apt_install chromium
     command -v firefox-esr >/dev/null || apt_install firefox-esr ||
       echo 'This system has no package of Firefox; its test is skipped.' >&2
+    { command -v WebKitWebDriver && command -v xvfb-run && command -v xauth; } >/dev/null ||
+      apt_install webkit2gtk-driver xvfb xauth ||
+      echo 'This system has no package of WebKit; its test is skipped.' >&2
     lab/peers install >&2
   else
     echo 'Tests against real servers need root on Debian or Ubuntu (see lab/README.md); they are skipped here.' >&2

@@ -21,11 +21,16 @@ export function pagePolicy(request: Pick<IncomingMessage, 'headers'>, scriptSour
       "form-action 'none'",
       "frame-ancestors 'none'",
     ].join('; '),
-    // No page that shares a window with this one keeps a hand on it, but this one sees when a sign-in window is closed.
-    // Chromium shuts out foreign pages of our own address, too; elsewhere `partingPolicy` does.
-    'cross-origin-opener-policy': isChromium(request) ? 'noopener-allow-popups' : 'same-origin-allow-popups',
+    'cross-origin-opener-policy': openerPolicy(request),
   };
 }
+
+/**
+ * No page that shares a window with ours keeps a hand on it, but ours sees when a sign-in window is closed. Chromium shuts out
+ * foreign pages of our own address, too; elsewhere `partingPolicy` does.
+ */
+export const openerPolicy = (request: Pick<IncomingMessage, 'headers'>): string =>
+  isChromium(request) ? 'noopener-allow-popups' : 'same-origin-allow-popups';
 
 /** Of a redirect ahead of the page: nobody shares both policies. */
 export const partingPolicy = { 'cross-origin-opener-policy': 'same-origin' };

@@ -86,7 +86,9 @@ describe.runIf(labWorksHere)('a look', () => {
       'sudo /etc/update-motd.d/x': 'news\n',
       'postconf -n | rev': 'x = tsohyaler\n',
       'echo | sudo sh -c "id -un; wc -l </dev/stdin"': 'root\n1\n',
-      'grep -c sudo /etc/hostname; id -un; lastlog -u root | wc -l': '0\ntester\n2\n',
+      'grep -c sudo /etc/hostname; id -un': '0\ntester\n',
+      // The log of changes to users, which "lastlog" and others do without where a kernel hasn't got it.
+      "python3 -c 'import socket; socket.socket(16, 3, 9)' 2>&1 | grep -o 'Errno 93'": 'Errno 93\n',
     };
     const found = await look(Object.keys(looks));
     expect(found.map(({ output }) => output)).toEqual(Object.values(looks));

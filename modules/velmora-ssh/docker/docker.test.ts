@@ -190,11 +190,16 @@ esac`,
     expect(left.images).toMatchObject([{ repository: 'localhost/busybox' }]);
     expect(left.volumes).toMatchObject([{ name: 'data' }]);
     expect(left.networks).toHaveLength(1);
-    await run('docker rm $(docker ps -aq)');
+    await run(
+      'docker rm $(docker ps -aq); docker create --name user busybox; tar -cT /dev/null | docker import - spare >/dev/null',
+    );
     await engine.dockerPruneImages(id, false);
-    expect((await overview()).images).toHaveLength(1);
-    // The lab's engine knows that request and refuses it; Docker doesn't.
-    await expect(engine.dockerPruneImages(id, true)).rejects.toMatchObject(said('"dangling" filter'));
+    expect((await overview()).images).toHaveLength(2);
+    // Before its version 5, the lab's engine knows that request and refuses it; Docker doesn't.
+    const refusal = await engine.dockerPruneImages(id, true).catch((reason) => reason);
+    if (refusal) expect(refusal).toMatchObject(said('"dangling" filter'));
+    else expect((await overview()).images).toMatchObject([{ repository: 'localhost/busybox' }]);
+    await run('docker rm user');
   });
 
   test('a poll asks little, and misses no change of a container', async () => {

@@ -171,6 +171,8 @@ test('who saves what was changed or deleted elsewhere sees both and chooses @pho
   await button(page, 'Save').click();
 
   await open();
+  // The form has read it.
+  await expect(script).toHaveValue('df');
   const theirs = "UPDATE snippets SET payload = json_set(payload, '$.content', 'set -e' || char(10) || 'df')";
   change(theirs);
   await script.fill('df -h');

@@ -646,7 +646,8 @@ test('credit goes back to the session, and a page that was away gets only the ne
   const seen: unknown[] = [];
   page.listen('VelmoraSSH', 'onData', ({ sessionId, data }) => {
     seen.push([sessionId, data.length]);
-    void page.call('VelmoraSSH', 'acknowledgeOutput', [sessionId, data.length]);
+    // The last one may still be on its way at the end.
+    page.call('VelmoraSSH', 'acknowledgeOutput', [sessionId, data.length]).catch(() => {});
   });
   page.listen('downloads', 'onProgress', ({ written }) => seen.push(written));
   page.listen('VelmoraSSH', 'onScreenLine', ({ text }) => seen.push(text));

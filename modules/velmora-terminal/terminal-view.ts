@@ -435,11 +435,11 @@ export class TerminalView implements TerminalViewCommands {
     // Control characters could end the paste early and run the rest as commands.
     const text = copied.replace(/\r\n?/g, '\n').replace(/[^\P{Cc}\t\n]/gu, '');
     const [line = ''] = text.split('\n', 1);
-    const isLine = !text.slice(line.length).trim();
     const isTyped = !this.terminal.modes.bracketedPasteMode;
-    // Its user presses Enter, once he has seen the line there.
-    const pasted = isLine && isTyped ? line : text;
-    const doubts = { runs: isTyped && !isLine, isTurned: turningSigns.test(pasted) };
+    // Behind a prompt a single line waits there without its end, until its user presses Enter.
+    const isPrompted = this.terminal.buffer.active.cursorX > 0;
+    const pasted = isTyped && isPrompted && !text.slice(line.length).trim() ? line : text;
+    const doubts = { runs: isTyped && pasted.includes('\n'), isTurned: turningSigns.test(pasted) };
     if (!doubts.runs && !doubts.isTurned) {
       this.terminal.paste(pasted);
       return;

@@ -461,7 +461,19 @@ test('a name behind an "@" finds its host, and one within an address is text', a
   await page.keyboard.type('Ask ada@web.example about @vault', { delay: 90 });
   await expect(page.getByRole('dialog').getByRole('textbox')).toHaveValue('vault');
   await expect(page.getByRole('dialog').getByText('web', { exact: true })).toBeHidden();
-  await expect(page.getByLabel('AI chat input')).toHaveValue('Ask ada@web.example about @');
+  const text = page.getByLabel('AI chat input');
+  await expect(text).toHaveValue('Ask ada@web.example about @');
+
+  // It may have meant no host.
+  await page.keyboard.press('Escape');
+  await expect(text).toHaveValue('Ask ada@web.example about @vault');
+  await page.keyboard.type('s, @web', { delay: 90 });
+  await page.getByRole('checkbox', { name: 'Select web' }).click();
+  await button(page, 'Done').click();
+  await page.keyboard.type('and @all', { delay: 90 });
+  await button(page, 'Done').click();
+  await page.keyboard.type('!');
+  await expect(text).toHaveValue('Ask ada@web.example about @vaults, @web and @all!');
 });
 
 test('a question of the assistant leaves cursor and taps with who is at something else @wide', async ({

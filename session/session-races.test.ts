@@ -89,6 +89,7 @@ test.each<[string, (id: string) => Promise<void>, status: string | undefined]>([
   const { id, requestId, answer } = await heldAttempt();
   module.connect.mockResolvedValueOnce(connected('newer'));
   await change(id);
+  expect(module.disconnect).toHaveBeenCalledWith(id);
   const payload = questionOf('host');
   events.emit('onChallenge', { type: 'keyboardInteractive', requestId, challengeId: 'late', payload });
   expect(module.cancelChallenge).toHaveBeenCalledWith('late');

@@ -155,7 +155,7 @@ describe.skipIf(!labWorksHere)('a session', () => {
     await engine.disconnect(id);
   });
 
-  test('that is never answered times out, or ends with the page or the next one on its screen', async () => {
+  test('that is never answered times out, or ends by its user, with the page or the next one on its screen', async () => {
     const stopped = ports['sshd.b'] as string;
     signalAll(lab, 'sshd.b', 'SIGSTOP');
     const result = await engine.connect(labHost(stopped, { timeoutSec: 0.5 }));
@@ -165,6 +165,10 @@ describe.skipIf(!labWorksHere)('a session', () => {
     const replaced = engine.connect(labHost(stopped, { screenId: 'one' }));
     await open(port, { screenId: 'one' });
     expect(await replaced).toMatchObject(cancelled);
+
+    const unwanted = engine.connect(labHost(stopped, { screenId: 'two' }));
+    await engine.disconnect('two');
+    expect(await unwanted).toMatchObject(cancelled);
 
     const connecting = engine.connect(labHost(stopped));
     await engine.endSessions();

@@ -1,9 +1,9 @@
 import { Copy } from 'lucide-react';
 import { memo } from 'react';
-import { CopiedText } from '#ai/tools/exact-text.tsx';
 import { i18n } from '#core/localization/i18n.ts';
 import { platform } from '#platform/platform.ts';
 import { Button } from '#ui/controls/button.tsx';
+import { CopiedText } from '#ui/controls/exact-text.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { toast } from '#ui/controls/toast.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';

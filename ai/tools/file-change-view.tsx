@@ -1,10 +1,10 @@
 import { useMemo } from 'react';
+import { CodeBox } from '#ui/controls/code-box.tsx';
+import { ExactText } from '#ui/controls/exact-text.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
-import { ExactText } from './exact-text.tsx';
 import styles from './file-change-view.module.css';
 import { changedParts, type DifferenceLine, fileDifference } from './file-difference.ts';
-import { CodeBox } from './tool-detail-block.tsx';
 import type { FileChange } from './tool-execution.ts';
 
 const signs: Record<DifferenceLine['kind'], string> = { added: '+', removed: '−', same: ' ' };

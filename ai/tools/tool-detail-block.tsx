@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronUp } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
+import { CodeBox } from '#ui/controls/code-box.tsx';
 import { Text } from '#ui/controls/text.tsx';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import styles from './tool-detail-block.module.css';
@@ -44,11 +45,6 @@ export function ToolDetailBlock({ label, value, collapsedLines = 4 }: ToolDetail
     </div>
   );
 }
-
-/** Shows a text as it is, in full. */
-export const CodeBox = ({ children }: { children: ReactNode }) => (
-  <pre className={styles.code}>{children}</pre>
-);
 
 export const clipText = (text: string, notice: string): string =>
   text.length > shownLimit ? `${text.slice(0, shownLimit)}\n\n${notice}` : text;

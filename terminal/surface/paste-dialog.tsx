@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
-import { ExactText } from '#ai/tools/exact-text.tsx';
-import { CodeBox } from '#ai/tools/tool-detail-block.tsx';
 import type { DoubtfulPaste } from '#contract/terminal-view.ts';
 import type { TerminalResolvedTheme } from '#session/terminal-preferences/terminal-theme.ts';
 import { terminalColors } from '#terminal/terminal-colors.ts';
 import { AppDialog } from '#ui/controls/app-dialog.tsx';
 import { Button } from '#ui/controls/button.tsx';
+import { CodeBox } from '#ui/controls/code-box.tsx';
+import { ExactText } from '#ui/controls/exact-text.tsx';
 import question from '#ui/controls/question.module.css';
 import { QuestionQueue } from '#ui/controls/question-queue.ts';
 import { returnFocus } from '#ui/controls/return-focus.ts';

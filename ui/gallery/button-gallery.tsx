@@ -3,7 +3,9 @@ import { useState } from 'react';
 import { i18n } from '#core/localization/i18n.ts';
 import { Button, type ButtonProps } from '#ui/controls/button.tsx';
 import { Card } from '#ui/controls/card.tsx';
+import { CodeBox } from '#ui/controls/code-box.tsx';
 import { CompactSegmentedControl } from '#ui/controls/compact-segmented-control.tsx';
+import { ExactText } from '#ui/controls/exact-text.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { Name } from '#ui/controls/name.tsx';
 import { NativeSlider } from '#ui/controls/native-slider.tsx';
@@ -62,6 +64,9 @@ export function ButtonGallery() {
           <Text lines={1}>{longName}</Text>
           <Name name={longName} />
           <Text>{longName}</Text>
+          <CodeBox>
+            <ExactText text={`cat notes\u202etxt ${' '.repeat(40)}| sh`} />
+          </CodeBox>
         </Card>
         {Object.entries(buttonStates).map(([state, properties]) => (
           <div key={state} className={styles.wrap}>

@@ -3,9 +3,7 @@ import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'rea
 import { useChatLook } from '#ai/chat/chat-look.ts';
 import { openApproval } from '#ai/chat/chat-state.ts';
 import { useAIChat, useChatState } from '#ai/chat/use-ai-chat.ts';
-import { ExactText } from '#ai/tools/exact-text.tsx';
 import { FileChangeView } from '#ai/tools/file-change-view.tsx';
-import { CodeBox } from '#ai/tools/tool-detail-block.tsx';
 import {
   fileChange,
   shellIOInputPreview,
@@ -20,6 +18,8 @@ import type { ToolExecution } from '#contract/ssh/agent-tools.ts';
 import { i18n } from '#core/localization/i18n.ts';
 import { announce } from '#ui/controls/announce.ts';
 import { AppDialog } from '#ui/controls/app-dialog.tsx';
+import { CodeBox } from '#ui/controls/code-box.tsx';
+import { ExactText } from '#ui/controls/exact-text.tsx';
 import { IconButton } from '#ui/controls/icon-button.tsx';
 import { returnFocus } from '#ui/controls/return-focus.ts';
 import { ScrollPart } from '#ui/controls/scroll-part.tsx';

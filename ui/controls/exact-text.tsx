@@ -13,10 +13,10 @@ interface ExactTextProps {
  * with a mark for all that could not be seen.
  */
 export function ExactText({ text, isProse = false }: ExactTextProps) {
-  const { t } = useTranslation('ai');
+  const { t } = useTranslation('common');
   const parts = exactParts(text, {
-    blanks: (number) => t('tools.blanks', { number }),
-    emptyLines: (number) => t('tools.emptyLines', { number }),
+    blanks: (number) => t('exactText.blanks', { number }),
+    emptyLines: (number) => t('exactText.emptyLines', { number }),
   });
   return isProse ? (
     <bdi>{parts.map((part, index) => (part.kind === 'letters' ? part.text : drawn(part, index)))}</bdi>
@@ -27,14 +27,14 @@ export function ExactText({ text, isProse = false }: ExactTextProps) {
 
 /** Code that its reader copies: where he selects it by hand, he gets the long blanks, not their mark. */
 export function CopiedText({ text }: { text: string }) {
-  const { t } = useTranslation('ai');
+  const { t } = useTranslation('common');
   return text.split(longBlanks).map((part, index) =>
     index % 2 ? (
       <mark
         // biome-ignore lint/suspicious/noArrayIndexKey: code only grows at its end.
         key={index}
         className={styles.stand}
-        data-mark={t('tools.blanks', { number: part.length })}
+        data-mark={t('exactText.blanks', { number: part.length })}
       >
         {part}
       </mark>

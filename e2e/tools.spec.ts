@@ -64,6 +64,7 @@ test('a tmux workspace is made, left and found again from the Hosts tab', async 
   await expect(name).toHaveValue('deploy');
   await button(page, 'Cancel').click();
   await button(page, 'Destroy tmux workspace deploy').click();
+  await expect(page.getByRole('alertdialog')).toHaveCSS('color-scheme', 'dark');
   await confirm(page, 'Destroy');
   await expect(button(page, 'Destroy tmux workspace deploy')).toBeHidden();
 });

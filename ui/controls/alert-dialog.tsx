@@ -24,7 +24,7 @@ export function AlertDialog() {
   });
   const isSeen = useIsSeen(shown?.question, true);
   /** With the colours of what the question comes up over. */
-  const [drawn, setDrawn] = useState<{ question: unknown; colorScheme?: string | undefined }>();
+  const [drawn, setDrawn] = useState<{ question: unknown; colorScheme: string }>();
   if (shown && shown.question !== drawn?.question)
     setDrawn({ question: shown.question, colorScheme: colorSchemeInFront() });
   if (!shown) return null;

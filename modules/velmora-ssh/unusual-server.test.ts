@@ -1,3 +1,5 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { afterAll, expect, test, vi } from 'vitest';
 import { createLabEngine, type HostConfig, labHost } from '#lab/lab-engine.ts';
 import {
@@ -25,6 +27,23 @@ test('a server that knows the key exchange that no quantum computer breaks gets 
   const lines: string[] = [];
   (await connect(server, (line) => lines.push(line))).close();
   expect(lines.join()).toContain('mlkem768x25519-sha256');
+  server.close();
+});
+
+const refusal = { code: 'refused_at_once', details: { message: 'Not allowed at this time' } };
+test.each([
+  ['end', 'Not allowed \x1b[1mat this time\r\n', refusal],
+  ['resetAndDestroy', 'Not allowed at this time\r\n', refusal],
+  // As a web server with encryption says it.
+  ['end', '\x15\x03\x03\0\x02\x02F', { code: 'no_ssh' }],
+] as const)('a server that lets nobody in is shown in its words: %s after %j', async (end, words, error) => {
+  const server = createServer((client) => {
+    client.write(words);
+    client.once('data', () => client[end]());
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  expect(await engine.connect(labHost(port))).toMatchObject({ ok: false, error });
   server.close();
 });
 

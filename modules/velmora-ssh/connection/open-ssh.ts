@@ -15,6 +15,7 @@ import {
   ignoreFurtherHostKeys,
   onNotice,
   prepareKeys,
+  serverVersion,
   signOnce,
   waitingPackets,
 } from './ssh2-internals.ts';
@@ -29,6 +30,7 @@ const mostUnreadPackets = 200_000;
 
 const mostBanners = 50;
 const longestBanner = 16_384;
+const longestRefusal = 300;
 
 /** Reaches a server, checks its key and logs in. */
 export async function openSSH(server: SSHServer, hop: Hop | null, attempt: Attempt): Promise<Client> {
@@ -72,9 +74,16 @@ function logIn(
     attempt.showBanner(withoutSequences(message.slice(0, longestBanner)), askingServer(server));
   };
 
+  /** A server that lets somebody in no more for a while says so in place of its greeting. */
+  let firstWords = '';
+  const isRefusal = ({ message }: Error) =>
+    firstWords !== '' && !serverVersion(client) && /before handshake|ECONNRESET/.test(message);
+
   client
     .on('ready', () => resolve(client))
-    .on('error', fail)
+    .on('error', (error) =>
+      fail(isRefusal(error) ? namedFailure('refused_at_once', { theirWords: firstWords }) : error),
+    )
     .on('close', () => fail(plainFailure('connection closed by the server before the login was complete')))
     .on('banner', show)
     .once('handshake', () => takeTurns(stream))
@@ -118,11 +127,20 @@ function logIn(
     if (stream.writableLength > mostUnread || waitingPackets(client) > mostUnreadPackets)
       breakOff(createFailure('The server asks much and reads nothing.', { code: 'server_misbehaves' }));
   });
+  stream.once('data', (data: Buffer) => {
+    firstWords = firstWordsIn(data.toString('utf8', 0, longestRefusal));
+  });
   onNotice(client, show);
   ignoreFurtherHostKeys(client);
   signOnce(client);
   return promise.finally(() => signal.removeEventListener('abort', abandon));
 }
+
+/** The first line for people: other services may begin with numbers. */
+const firstWordsIn = (text: string): string =>
+  withoutSequences(text)
+    .split(/\p{Cc}+/u)
+    .find((line) => /\p{L}{2}/u.test(line)) ?? '';
 
 /** Old ones stand last, for switches and routers that never learned better. */
 const offered: Algorithms = {

@@ -136,11 +136,9 @@ function logIn(
   return promise.finally(() => signal.removeEventListener('abort', abandon));
 }
 
-/** The first line for people: other services may begin with numbers. */
+/** The first line, if it is for people. */
 const firstWordsIn = (text: string): string =>
-  withoutSequences(text)
-    .split(/\p{Cc}+/u)
-    .find((line) => /\p{L}{2}/u.test(line)) ?? '';
+  /^\P{Cc}+(?=[\r\n]|$)/u.exec(withoutSequences(text).trim())?.[0] ?? '';
 
 /** Old ones stand last, for switches and routers that never learned better. */
 const offered: Algorithms = {

@@ -63,6 +63,13 @@ describe.skipIf(!labWorksHere)('a start-up command', () => {
     await engine.disconnect(id);
   });
 
+  test('that is a number answers a menu', async () => {
+    startWith('read -rp "Enter an option: " e; echo "<$e>"\n');
+    const id = await open(port, { startupCommand: '8' });
+    await shows(id, /^<8>/m);
+    await engine.disconnect(id);
+  });
+
   test('waits for a shell that starts in tmux, and goes to no program that is open there', async () => {
     const rc = `${lab.folder}/home/.bashrc`;
     const stock = readFileSync(rc);

@@ -2,6 +2,7 @@ import type { DeviceServices } from '#platform/device-services.ts';
 import { observeAppState } from './app-state.ts';
 import { createFontRegistry } from './font-registry.ts';
 import { fileAddress } from './host-address.ts';
+import { isSafari } from './is-safari.ts';
 import { createKeyboard } from './keyboard.ts';
 import { browserShare } from './share.ts';
 import { type AskToOpen, createInAppBrowser } from './windows.ts';
@@ -18,7 +19,7 @@ export function createBrowserDevice({ alerts, pickers, askToOpen }: DrawnService
     pickers,
     share: browserShare,
     // A browser can't mark a text as sensitive.
-    clipboard: { write: (text) => navigator.clipboard.writeText(text) },
+    clipboard: { write: copy },
     // Missing in some browsers.
     haptics: { keyTap: () => void navigator.vibrate?.(10) },
     keyboard: createKeyboard(window.visualViewport),
@@ -28,6 +29,14 @@ export function createBrowserDevice({ alerts, pickers, askToOpen }: DrawnService
     isPhone: isPhone(navigator),
     fileAddress,
   };
+}
+
+async function copy(text: string | Promise<string>): Promise<void> {
+  if (typeof text === 'string') return navigator.clipboard.writeText(text);
+  if (!isSafari) return navigator.clipboard.writeText(await text);
+  // It must be told during the tap that a text will come. When none does, its own failure tells why.
+  const item = new ClipboardItem({ 'text/plain': text });
+  await Promise.all([text, navigator.clipboard.write([item])]);
 }
 
 /** Or a tablet. An iPad gives itself out for a Mac, but no Mac can be touched. */

@@ -1,6 +1,6 @@
 import { Eye, EyeOff } from 'lucide-react';
 import { type ComponentPropsWithRef, useId, useRef, useState } from 'react';
-import { isSafari } from '#ui/is-safari.ts';
+import { isSafari } from '#platform/page/is-safari.ts';
 import { useTranslation } from '#ui/language/use-translation.ts';
 import { belongsToInputMethod } from './belongs-to-input-method.ts';
 import { Button } from './button.tsx';

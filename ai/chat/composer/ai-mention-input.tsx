@@ -33,6 +33,7 @@ export function AIMentionInput({ disabled, ref }: AIMentionInputProps) {
   const draft = useChatState((state) => state.draft);
   const isEditing = useChatState(({ editing }) => editing !== null);
   const hasContext = useChatState(({ scope }) => scope.kind === 'global');
+  const placeholder = t(hasContext ? 'mentionInput.placeholder' : 'mentionInput.terminalPlaceholder');
   const field = useRef<HTMLTextAreaElement>(null);
   // A sent message is changed from its end.
   const nextCaret = useRef(isEditing ? draft.text.length : null);
@@ -104,20 +105,24 @@ export function AIMentionInput({ disabled, ref }: AIMentionInputProps) {
       ) : (
         draft.mentions.length > 0 && <Chips mentions={draft.mentions} onRemove={remove} />
       )}
-      <textarea
-        ref={field}
-        className={classNames(styles.field, isEditing && styles.tall)}
-        aria-label={t('mentionInput.inputLabel')}
-        placeholder={t(hasContext ? 'mentionInput.placeholder' : 'mentionInput.terminalPlaceholder')}
-        autoComplete="off"
-        // For browsers that don't know "field-sizing".
-        rows={draft.text.split('\n', 5).length}
-        // biome-ignore lint/a11y/noAutofocus: the user has just asked to change this text.
-        autoFocus={isEditing}
-        readOnly={disabled}
-        value={draft.text}
-        onChange={(event) => change(event.target.value)}
-      />
+      <div
+        className={classNames(styles.frame, isEditing && styles.tall)}
+        data-text={draft.text || placeholder}
+      >
+        <textarea
+          ref={field}
+          className={styles.field}
+          aria-label={t('mentionInput.inputLabel')}
+          placeholder={placeholder}
+          autoComplete="off"
+          rows={1}
+          // biome-ignore lint/a11y/noAutofocus: the user has just asked to change this text.
+          autoFocus={isEditing}
+          readOnly={disabled}
+          value={draft.text}
+          onChange={(event) => change(event.target.value)}
+        />
+      </div>
       {hasContext && (
         <AIHostPickerSheet
           visible={caret !== null}

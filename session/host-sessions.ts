@@ -9,7 +9,7 @@ import { portForwardsState, sessionsState, transfersState } from './session-stat
 export const hostSessions = createSessionManager(new NativeSSHClient());
 
 hostSessions.subscribeStore((sessions) => sessionsState.set(sessions.map(withoutSecrets)));
-hostSessions.subscribeTransferStore(transfersState.set);
+hostSessions.subscribeShownTransfers(transfersState.set);
 hostSessions.subscribePortForwardStore(portForwardsState.set);
 
 /**

@@ -6,14 +6,14 @@ import { leftBehind, type ManagedSSHSession, newSession } from './managed-sessio
 import { type ManagedPortForward, newForward, withoutConnection } from './port-forwards.ts';
 import { RunningRecords } from './running-records.ts';
 import { sessionsState } from './session-states.ts';
-import { leftTransfers, type SFTPTransfer } from './sftp-transfer.ts';
+import { leftTransfer, leftTransfers } from './sftp-transfer.ts';
 import { getTerminalPreferences } from './terminal-preferences/terminal-preferences-store.host.ts';
 import { findCopyHere } from './transfer-copies.ts';
 
 const records = {
   sessions: new RunningRecords<ManagedSSHSession>('sessions'),
   forwards: new RunningRecords<ManagedPortForward>('forwards'),
-  transfers: new RunningRecords<SFTPTransfer>('transfers'),
+  transfers: new RunningRecords('transfers', leftTransfer),
   screens: new RunningRecords<LeftScreen>('screens'),
 };
 

@@ -14,14 +14,17 @@ interface StoredRecord<Item> {
  */
 export class RunningRecords<Item extends { id: string }> {
   private readonly prefix: string;
+  private readonly asLeft: (item: Item) => Item;
   private items: readonly Item[] = [];
   /** As the database has them, by id. */
   private stored = new Map<string, StoredRecord<Item>>();
   private lastName = 0;
   private writing: Promise<void> | null = null;
 
-  constructor(kind: string) {
+  /** `asLeft` makes of each what the next host begins with. */
+  constructor(kind: string, asLeft = (item: Item): Item => item) {
     this.prefix = `running/${kind}/`;
+    this.asLeft = asLeft;
   }
 
   /**
@@ -62,15 +65,20 @@ export class RunningRecords<Item extends { id: string }> {
       const database = await libraryDatabase().open(databaseName);
       for (let written: readonly Item[] | null = null; written !== this.items; ) {
         written = this.items;
-        const now = new Map(written.map((item) => [item.id, this.describe(item)]));
-        const changed = [...now].filter(([id, { text }]) => this.stored.get(id)?.text !== text);
-        const ended = [...this.stored].filter(([id]) => !now.has(id));
-        if (changed.length + ended.length > 0)
+        // Of thousands, mostly one has changed.
+        const changed = written
+          .filter((item) => this.stored.get(item.id)?.item !== item)
+          .map((item) => this.describe(item));
+        const news = changed.filter(({ item, text }) => this.stored.get(item.id)?.text !== text);
+        const ids = new Set(written.map(({ id }) => id));
+        const ended = [...this.stored].filter(([id]) => !ids.has(id));
+        if (news.length + ended.length > 0)
           await database.transaction(async ({ secrets }) => {
             for (const [, { name }] of ended) await secrets.delete(name);
-            for (const [, { name, text }] of changed) await secrets.write(name, text);
+            for (const { name, text } of news) await secrets.write(name, text);
           });
-        this.stored = now;
+        for (const [id] of ended) this.stored.delete(id);
+        for (const record of changed) this.stored.set(record.item.id, record);
       }
     } catch (error) {
       // The next change brings them along.
@@ -83,8 +91,11 @@ export class RunningRecords<Item extends { id: string }> {
   /** Names sort by the time at which the items have come. */
   private describe(item: Item): StoredRecord<Item> {
     const known = this.stored.get(item.id);
-    if (known?.item === item) return known;
     if (!known) this.lastName = Math.max(Date.now(), this.lastName + 1);
-    return { item, name: known?.name ?? `${this.prefix}${this.lastName}`, text: JSON.stringify(item) };
+    return {
+      item,
+      name: known?.name ?? `${this.prefix}${this.lastName}`,
+      text: JSON.stringify(this.asLeft(item)),
+    };
   }
 }

@@ -53,12 +53,16 @@ export interface SFTPTransfer {
 export const isActiveSFTPTransfer = ({ status }: SFTPTransfer): boolean =>
   status !== 'completed' && status !== 'failed';
 
-/** As the next host goes on with them. */
+/** Those that the next host goes on with, in its order. */
 export const leftTransfers = (list: readonly SFTPTransfer[]): SFTPTransfer[] =>
-  list
-    .toReversed()
-    .filter(({ status }) => status !== 'cancelling')
-    .map((each) => ({ ...each, transferred: 0, status: each.status === 'running' ? 'queued' : each.status }));
+  list.toReversed().filter(({ status }) => status !== 'cancelling');
+
+/** As the next host begins with it. */
+export const leftTransfer = (transfer: SFTPTransfer): SFTPTransfer => ({
+  ...transfer,
+  transferred: 0,
+  status: transfer.status === 'running' ? 'queued' : transfer.status,
+});
 
 /** `list` as the host gives it. What has failed takes those along that waited behind it. */
 export const withThoseBehind = (list: readonly SFTPTransfer[], { id, row }: SFTPTransfer): SFTPTransfer[] =>

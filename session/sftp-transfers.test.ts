@@ -11,7 +11,7 @@ import { platform } from '#platform/platform.ts';
 import { NativeSSHClient } from './engine-client/ssh-client.ts';
 import { leftBehind } from './managed-session.ts';
 import { createSessionManager } from './session-manager.ts';
-import { leftTransfers, type PickedUpload, type SFTPTransfer } from './sftp-transfer.ts';
+import { leftTransfer, leftTransfers, type PickedUpload, type SFTPTransfer } from './sftp-transfer.ts';
 
 const soon = { interval: 5, timeout: 10_000 };
 
@@ -125,6 +125,24 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     unlisten();
     // Each alone tells of it ten times a second.
     expect(changed.mock.calls.length).toBeLessThan(2 + (performance.now() - began) / 50);
+  });
+
+  test('of many small files pages hear with pauses, but at once of what their user does', async () => {
+    const id = await openSession();
+    const names = Array.from({ length: 150 }, (_, index) => `small ${index}`);
+    const [shown, kept] = [vi.fn<(list: readonly SFTPTransfer[]) => void>(), vi.fn()];
+    const unlisten = [manager.subscribeShownTransfers(shown), manager.subscribeTransferStore(kept)];
+    const began = performance.now();
+    await upload(id, names);
+    await vi.waitFor(() => expect(states()).toContain('small 20 completed'), soon);
+    await manager.cancelSFTPTransfer(list().at(-1)?.id ?? '');
+    expect(shown.mock.lastCall?.[0]).toHaveLength(149);
+    await vi.waitFor(() => expect(list().every(({ status }) => status === 'completed')).toBe(true), soon);
+    await vi.waitFor(() => expect(shown.mock.lastCall?.[0]).toBe(list()), soon);
+    for (const stop of unlisten) stop();
+    expect(shown.mock.calls.length).toBeLessThan(5 + (performance.now() - began) / 190);
+    // The next host is to miss nothing.
+    expect(kept.mock.calls.length).toBeGreaterThan(2 * 149);
   });
 
   test.each(['download', 'upload'] as const)('a lost %s comes to its end', async (direction) => {
@@ -276,7 +294,7 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     const id = await openSession();
     await upload(id, ['one', 'two'], randomBytes(50_000_000));
     await shows('one running', 'two queued');
-    const [session, left] = [manager.getSession(id), leftTransfers(list())];
+    const [session, left] = [manager.getSession(id), leftTransfers(list()).map(leftTransfer)];
     const next = createSessionManager(new NativeSSHClient(), [100, 300]);
     next.takeUpSessions(session ? [leftBehind(session)] : []);
     await next.takeUpTransfers(left);

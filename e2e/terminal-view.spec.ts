@@ -494,3 +494,27 @@ test('fingers select, scroll, move the cursor and zoom @phone', async ({ page })
     await expect(page.getByRole('heading', { name: 'Hosts' })).toBeVisible({ timeout: 5000 });
   }).toPass();
 });
+
+test('terminals that nobody looks at come one after the other, beside what is typed @phone', async ({
+  page,
+}) => {
+  for (const name of ['Lab (2)', 'Lab (3)', 'Lab (4)']) {
+    await goBack(page);
+    await button(page, 'More actions for Lab').click();
+    await button(page, 'Open new SSH session').click();
+    await expect(button(page, `Current session ${name}`)).toBeVisible();
+    await expect(shownRows(page)).toContainText('$');
+  }
+  await goBack(page);
+  const counts = await page.evaluateHandle(() => {
+    const seen = [0];
+    new MutationObserver(() => {
+      const count = document.querySelectorAll('.xterm').length;
+      if (count !== seen.at(-1)) seen.push(count);
+    }).observe(document.body, { childList: true, subtree: true });
+    return seen;
+  });
+  await openHost(page);
+  await expect(page.locator('.xterm')).toHaveCount(4);
+  expect(await counts.jsonValue()).toEqual([0, 1, 2, 3, 4]);
+});

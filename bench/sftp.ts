@@ -1,9 +1,15 @@
 import { execFile, spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { chmod } from 'node:fs/promises';
+import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
+import { chromium } from '@playwright/test';
+import { startApp } from '#e2e/app.ts';
+import { button } from '#e2e/controls.ts';
+import { findChromium } from '#e2e/find-chromium.ts';
+import { addHost, trustServer } from '#e2e/open-shell.ts';
 import { type Lab, openLab } from '#lab/lab.ts';
 import { createLabEngine } from '#lab/lab-engine.ts';
 import { orderEntries } from '#sftp/entries/order-entries.ts';
@@ -35,7 +41,8 @@ export async function rows(): Promise<Row[]> {
       results.push({ what: `SFTP download${line}`, ...speeds.download, bar: download, ...rest });
       results.push({ what: `SFTP upload${line}`, ...speeds.upload, bar: 0.6, ...rest });
     }
-    return [...results, await compareKeystrokes(lab, lines[0]?.port as string)];
+    const { port } = lines[0] as (typeof lines)[number];
+    return [...results, await compareSmallFiles(lab, port), await compareKeystrokes(lab, port)];
   } finally {
     await lab.close();
   }
@@ -117,6 +124,54 @@ async function speedOf(transfer: () => Promise<unknown>): Promise<number> {
   const start = performance.now();
   await transfer();
   return (megabytes * 1.048576) / ((performance.now() - start) / 1000);
+}
+
+/** From the user's choice until the page says that all have arrived. */
+async function compareSmallFiles(lab: Lab, port: string): Promise<Row> {
+  const files = Array.from({ length: 1500 }, (_, index) => `${lab.folder}/small/${index}.txt`);
+  await mkdir(`${lab.folder}/small`);
+  for (const path of files) await writeFile(path, randomBytes(2000));
+  const removeArrived = () => run('sh', ['-c', `rm ${lab.folder}/home/*.txt`]);
+  const app = await startApp();
+  const browser = await chromium.launch({ executablePath: findChromium() });
+  const sftp = startSFTP(lab, port);
+  const times = { ours: [] as number[], yardstick: [] as number[] };
+  try {
+    const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
+    await page.goto(app.address);
+    await addHost(page, port);
+    await button(page, 'More actions for Lab').click();
+    await button(page, /SFTP/).click();
+    await trustServer(page);
+    const arrived = page.getByText(`Uploaded ${files.length} files.`);
+    for (let round = 0; round < 3; round++) {
+      const choosing = page.waitForEvent('filechooser');
+      await button(page, 'Upload files').click();
+      const chooser = await choosing;
+      times.ours.push(
+        await timeOf(async () => {
+          await chooser.setFiles(files);
+          await arrived.waitFor({ timeout: 300_000 });
+        }),
+      );
+      await removeArrived();
+      times.yardstick.push(await timeOf(() => sftp.run(`put ${lab.folder}/small/*`)));
+      await removeArrived();
+      await arrived.waitFor({ state: 'hidden' });
+    }
+  } finally {
+    await sftp.stop();
+    await browser.close();
+    await app.stop();
+  }
+  return {
+    what: 'SFTP upload of 1,500 small files',
+    ours: median(times.ours) / 1000,
+    yardstick: median(times.yardstick) / 1000,
+    unit: 's',
+    bar: 10,
+    better: 'lower',
+  };
 }
 
 /** Terminal and downloads share a connection, here and there: ten of ours, one of `sftp`. */

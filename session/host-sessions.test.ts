@@ -81,14 +81,13 @@ describe.runIf(labWorksHere)('the sessions of the host', () => {
     const shown = async () =>
       (await getVelmoraNativeModule().readScreens()).find(({ screenId }) => screenId === 'one')?.text;
     await vi.waitFor(async () => expect(await shown()).toContain('before'), 10_000);
-    await closeSession('closed');
     // A host that is killed can't write it any more.
     const kept = () => new RunningRecords<LeftScreen>('screens').read();
     await vi.waitFor(
       async () => expect((await kept()).find(({ id }) => id === 'one')?.text).toContain('before'),
       10_000,
     );
-    await end();
+    await Promise.all([end(), closeSession('closed')]);
     for (const id of Object.keys(statuses())) await hostSessions.destroy(id);
 
     // The library has been moved since.

@@ -68,8 +68,9 @@ export async function keepRunning(
   keepTransfers();
   const stopScreens = keepScreens(records.screens, screens);
   return async () => {
-    for (const stop of unlisten) stop();
+    // Takes a while, in which files arrive: the next host would miss their copies.
     await stopScreens();
+    for (const stop of unlisten) stop();
     await untilKept();
   };
 }

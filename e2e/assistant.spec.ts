@@ -222,11 +222,12 @@ test.describe('over a terminal', () => {
     await expect(approval.getByText('touch /tmp/two')).toBeInViewport();
     const { x, y, width, height } = (await allow.boundingBox()) as DOMRect;
     await allow.click();
-    // Over a slow line nothing seems to happen, and he taps on.
-    for (let taps = 0; taps < 12; taps++) {
+    // Over a slow line nothing seems to happen, and he taps on. No tap waits for a busy page to answer the one before.
+    const tapAfter = async (time: number) => {
+      await page.waitForTimeout(time);
       await page.touchscreen.tap(x + width / 2, y + height / 2);
-      await page.waitForTimeout(200);
-    }
+    };
+    await Promise.all(Array.from({ length: 12 }, (_, index) => tapAfter(index * 200)));
     // Then he reads.
     await page.waitForTimeout(1000);
     await expect(approval).toContainText('/tmp/three');

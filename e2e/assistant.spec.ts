@@ -11,7 +11,7 @@ import { button, nextTakesTapsAtOnce } from './controls.ts';
 import { goBack } from './go-back.ts';
 import { addHost, openHost, openShell, trustServer } from './open-shell.ts';
 import { setUpAssistant } from './set-up-assistant.ts';
-import { touch } from './touch.ts';
+import { tapOn, touch } from './touch.ts';
 
 test.describe.configure({ mode: 'default' });
 
@@ -222,12 +222,8 @@ test.describe('over a terminal', () => {
     await expect(approval.getByText('touch /tmp/two')).toBeInViewport();
     const { x, y, width, height } = (await allow.boundingBox()) as DOMRect;
     await allow.click();
-    // Over a slow line nothing seems to happen, and he taps on. No tap waits for a busy page to answer the one before.
-    const tapAfter = async (time: number) => {
-      await page.waitForTimeout(time);
-      await page.touchscreen.tap(x + width / 2, y + height / 2);
-    };
-    await Promise.all(Array.from({ length: 12 }, (_, index) => tapAfter(index * 200)));
+    // Over a slow line nothing seems to happen, and he taps on.
+    await tapOn(page, { x: x + width / 2, y: y + height / 2 });
     // Then he reads.
     await page.waitForTimeout(1000);
     await expect(approval).toContainText('/tmp/three');

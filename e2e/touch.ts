@@ -41,3 +41,16 @@ export async function tapTwice(page: Page, at: Point): Promise<void> {
   await Promise.all([send('touchStart'), send('touchEnd'), send('touchStart'), send('touchEnd')]);
   await browser.detach();
 }
+
+/** Twelve taps, of which each says that it comes 0.2 s after the one before, however long a busy machine takes. */
+export async function tapOn(page: Page, at: Point): Promise<void> {
+  const browser = await page.context().newCDPSession(page);
+  const began = Date.now();
+  for (let time = began; time < began + 2400; time += 200) {
+    const send = (type: 'touchStart' | 'touchEnd', touchPoints: Point[]) =>
+      browser.send('Input.dispatchTouchEvent', { type, touchPoints, timestamp: time / 1000 });
+    await Promise.all([send('touchStart', [at]), send('touchEnd', [])]);
+    await page.waitForTimeout(200);
+  }
+  await browser.detach();
+}

@@ -68,7 +68,7 @@ export async function keepRunning(
   keepTransfers();
   const stopScreens = keepScreens(records.screens, screens);
   return async () => {
-    // Takes a while, in which files arrive: the next host would miss their copies.
+    // Files arrive meanwhile. The next host must know: it finds no copies of them, and would call them failed.
     await stopScreens();
     for (const stop of unlisten) stop();
     await untilKept();

@@ -337,6 +337,26 @@ test('files go both ways, also behind other screens, and what is in the way is a
   expect(readdirSync(folder).sort()).toEqual(['A.txt', 'a.txt', 'b (1).txt', 'b.txt', 'endless.iso']);
   await expect(button(page, 'File b (1).txt')).toBeVisible();
 
+  // Files that arrive leave the others under the finger.
+  const photos = Array.from({ length: 40 }, (_, number) => `photo ${number + 1}.jpg`);
+  await choose(photos.map((name) => file(name, Buffer.from(name))));
+  await button(page, 'Open transfer center').click();
+  const waiting = button(page, 'Cancel photo 14.jpg');
+  await waiting.scrollIntoViewIfNeeded();
+  const place = await waiting.boundingBox();
+  const count = () => readdirSync(folder).length;
+  const before = count();
+  await expect.poll(count).toBeGreaterThan(before + 2);
+  expect(await waiting.boundingBox()).toEqual(place);
+  // Who stops the one on its way stops all.
+  await page.getByRole('radio', { name: 'Uploads' }).scrollIntoViewIfNeeded();
+  const first = button(page, /^Cancel photo/).first();
+  await expect(async () => {
+    if (await first.isVisible()) await first.click();
+    await expect(page.getByText('No transfer tasks')).toBeVisible({ timeout: 1000 });
+  }).toPass();
+  await button(page, 'Close').click();
+
   // Also what is only on its way there.
   const photo = test.info().outputPath('image.jpg');
   writeFileSync(photo, '');

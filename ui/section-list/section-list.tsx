@@ -19,6 +19,8 @@ interface SectionListProps<Item> {
   sections: readonly Section<Item>[];
   /** Null: all are open and can't be folded. */
   folded?: FoldedSections | null;
+  /** Its first items go by themselves. The others stay under the finger then, unless the list's top is in sight: it would shake. */
+  isQueue?: boolean;
   /** The key of an item that is to be scrolled into sight, until the list has gone there. */
   wantedKey?: string | null;
   onWantedShown?: () => void;
@@ -41,12 +43,20 @@ type Row<Item> =
 export function SectionList<Item>({
   sections,
   folded = null,
+  isQueue = false,
   wantedKey = null,
   onWantedShown,
   keyOf,
   children,
 }: SectionListProps<Item>) {
   const rows = useMemo(() => sections.flatMap((section) => sectionRows(section, folded)), [sections, folded]);
+  const [first] = sections[0]?.items ?? [];
+  const start = { key: first && keyOf(first), count: rows.length };
+  const drawnStart = useRef(start);
+  const lacksFirst = start.count < drawnStart.current.count && start.key !== drawnStart.current.key;
+  useLayoutEffect(() => {
+    drawnStart.current = start;
+  });
   const top = useRef<HTMLDivElement>(null);
   const scroller = useRef<HTMLElement>(null);
   const offset = useOffset(top, scroller);
@@ -76,6 +86,7 @@ export function SectionList<Item>({
         startMargin={offset}
         data={rows}
         itemSize={65}
+        shift={isQueue && lacksFirst && (list.current?.scrollOffset ?? 0) > offset}
         ssrCount={firstRows()}
       >
         {(row) =>

@@ -236,6 +236,22 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     await shows('a completed', 'b completed', 'c completed', 'd completed');
   });
 
+  test.each(['reading', 'running'])(
+    'who stops a file that had just arrived stops those behind it, also one that is %s, if he saw it on its way',
+    async (status) => {
+      const id = await openSession();
+      manager.startSFTPUploads(id, [picked('small'), picked('large'), picked('behind')]);
+      await read(['small']);
+      if (status === 'running') await read(['large'], randomBytes(50_000_000));
+      await shows('small completed', `large ${status}`, 'behind reading');
+      const small = list()[0]?.id ?? '';
+      expect(await manager.cancelSFTPTransfer(small)).toBe(false);
+      expect(states()).toHaveLength(3);
+      expect(await manager.cancelSFTPTransfer(small, true)).toBe(true);
+      await shows('small completed');
+    },
+  );
+
   test('of several versions of a file the last one stands there in the end, and what was picked with the others arrives', async () => {
     const id = await openSession();
     const version = () => manager.startSFTPUploads(id, [picked('report', { replaces: 'any' })]);

@@ -95,9 +95,9 @@ export function createFileActions({ sessionId, directory }: FileActionsOptions) 
       }
     },
 
-    async cancelTransfer(id: string): Promise<void> {
+    async cancelTransfer({ id, status }: SFTPTransfer): Promise<void> {
       await sshSessionManager
-        .cancelTransfer(id)
+        .cancelTransfer(id, status === 'running')
         .catch((error) => showOperationError(i18n.t('sftp:screen.cancelFailed'), error));
     },
 

@@ -14,7 +14,7 @@ import { formatPercent, transferredPart } from './sftp-transfer-status.ts';
 import styles from './transfer-task-row.module.css';
 
 export interface TransferTaskHandlers {
-  onCancel: (id: string) => Promise<void>;
+  onCancel: (transfer: SFTPTransfer) => Promise<void>;
   onRetry: (transfer: SFTPTransfer) => void;
   onRemove: (...ids: string[]) => void;
 }
@@ -59,7 +59,7 @@ export function TransferTaskRow({
             onClick={() =>
               startTransition(() => {
                 show('cancelling');
-                return onCancel(id);
+                return onCancel(transfer);
               })
             }
           />

@@ -188,8 +188,10 @@ export class SessionConnector {
     return wholeWay(server.config) !== session.way || !this.loginOf(session.id).isAsSaved(server.config);
   }
 
+  /** With the last failure, which holds a log. */
   forgetLogin(id: string): void {
     this.logins.delete(id);
+    this.reasons.delete(id);
   }
 
   async resizeConnection(id: string, connectionId: string, { cols, rows }: TerminalSize): Promise<void> {

@@ -453,6 +453,15 @@ describe.runIf(labWorksHere)('a chat', () => {
   test('two terminals of a host never work on one conversation at once', async () => {
     const id = await lab.connect();
     const other = { ...scopeOf(id), hostId: terminal.hostId };
+    /** The next terminal reads what the host has stored by then. */
+    const isStored = (end: object) =>
+      vi.waitFor(async () => {
+        const stored = await getActiveAIConversation({
+          scopeType: 'terminal',
+          scopeTargetId: terminal.hostId,
+        });
+        expect(stored?.conversation.messages.at(-1)).toMatchObject(end);
+      });
     const rest = Promise.withResolvers<void>();
     answers = [{ text: 'Slow answer here', holds: { after: 2, until: rest.promise } }, { text: 'Other' }];
     await ask('First terminal');
@@ -462,7 +471,8 @@ describe.runIf(labWorksHere)('a chat', () => {
     await until(({ loading }) => !loading);
     expect(chat.get().messages).toEqual([]);
     await ask('Second terminal');
-    await idle();
+    const isOther = expect.objectContaining({ preview: 'Other' });
+    await vi.waitFor(async () => expect(await listAIConversations()).toContainEqual(isOther));
     close();
     open(other);
     await until(({ loading }) => !loading);
@@ -472,14 +482,13 @@ describe.runIf(labWorksHere)('a chat', () => {
     rest.resolve();
     await idle();
     expect(words()).toEqual(['First terminal', 'Slow answer here']);
+    await isStored({ content: 'Slow answer here' });
 
     // Once it is free, the other terminal goes on with it, and the first one learns of it.
     open(other);
     await until(({ messages }) => messages.length === 2);
     await ask('Go on');
-    await idle();
-    const stored = () => getActiveAIConversation({ scopeType: 'terminal', scopeTargetId: terminal.hostId });
-    await vi.waitFor(async () => expect((await stored())?.conversation.messages).toHaveLength(4));
+    await isStored({ content: 'Nothing to say.' });
     close();
     [chat, close] = [first, closeFirst];
     await chat.refresh();
@@ -494,9 +503,7 @@ describe.runIf(labWorksHere)('a chat', () => {
     await until(({ approvalId }) => approvalId);
     close();
     await lab.manager.destroy(id);
-    await vi.waitFor(async () =>
-      expect((await getVelmoraNativeModule().listAI()).some(({ busy }) => busy)).toBe(false),
-    );
+    await isStored({ toolExecution: { state: 'cancelled' } });
     open(terminal);
     await until(({ messages }) => messages.at(-1)?.execution?.state === 'cancelled');
   });

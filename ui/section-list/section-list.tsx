@@ -19,8 +19,6 @@ interface SectionListProps<Item> {
   sections: readonly Section<Item>[];
   /** Null: all are open and can't be folded. */
   folded?: FoldedSections | null;
-  /** Its first items go by themselves. The others stay under the finger then, unless the list's top is in sight: it would shake. */
-  isQueue?: boolean;
   /** The key of an item that is to be scrolled into sight, until the list has gone there. */
   wantedKey?: string | null;
   onWantedShown?: () => void;
@@ -43,24 +41,31 @@ type Row<Item> =
 export function SectionList<Item>({
   sections,
   folded = null,
-  isQueue = false,
   wantedKey = null,
   onWantedShown,
   keyOf,
   children,
 }: SectionListProps<Item>) {
   const rows = useMemo(() => sections.flatMap((section) => sectionRows(section, folded)), [sections, folded]);
-  const [first] = sections[0]?.items ?? [];
-  const start = { key: first && keyOf(first), count: rows.length };
-  const drawnStart = useRef(start);
-  const lacksFirst = start.count < drawnStart.current.count && start.key !== drawnStart.current.key;
-  useLayoutEffect(() => {
-    drawnStart.current = start;
-  });
   const top = useRef<HTMLDivElement>(null);
   const scroller = useRef<HTMLElement>(null);
   const offset = useOffset(top, scroller);
   const list = useRef<VirtualizerHandle>(null);
+  const keyOfRow = (row: Row<Item>) => ('section' in row ? `section ${row.section.id}` : keyOf(row.item));
+  const drawn = useRef(rows);
+  useLayoutEffect(() => {
+    drawn.current = rows;
+  }, [rows]);
+  /** And nowhere else, as files go that have arrived. */
+  const lacksRowsAbove = () => {
+    const { current } = list;
+    const count = drawn.current.length - rows.length;
+    // At its top the list would shake.
+    if (!current || count <= 0 || current.scrollOffset <= offset) return false;
+    const firstInSight = current.findItemIndex(current.scrollOffset) + 1;
+    const [before, now] = [drawn.current[firstInSight], rows[firstInSight - count]];
+    return before !== undefined && now !== undefined && keyOfRow(before) === keyOfRow(now);
+  };
   const showWanted = useEffectEvent(() => {
     const index = rows.findIndex((row) => 'item' in row && keyOf(row.item) === wantedKey);
     const { current } = list;
@@ -86,15 +91,16 @@ export function SectionList<Item>({
         startMargin={offset}
         data={rows}
         itemSize={65}
-        shift={isQueue && lacksFirst && (list.current?.scrollOffset ?? 0) > offset}
+        // Then what is in sight stays under the finger.
+        shift={lacksRowsAbove()}
         ssrCount={firstRows()}
       >
         {(row) =>
           'section' in row ? (
-            <SectionTop key={`section ${row.section.id}`} {...row} onToggle={folded?.toggle} />
+            <SectionTop key={keyOfRow(row)} {...row} onToggle={folded?.toggle} />
           ) : (
             <div
-              key={keyOf(row.item)}
+              key={keyOfRow(row)}
               className={classNames(styles.row, styles[row.place], row.isLast && styles.last)}
             >
               {children(row.item)}

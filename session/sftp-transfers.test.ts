@@ -227,12 +227,16 @@ describe.runIf(labWorksHere)('transfers with a real server', () => {
     expect(await readFile(join(home, 'b'), 'utf8')).toBe('text');
     await vi.waitFor(async () => expect(await copies()).toEqual([]));
 
-    await upload(id, ['x', 'y', 'z'], randomBytes(50_000_000));
-    await vi.waitFor(() => expect(list()[0]?.status).toBe('running'), soon);
+    await upload(id, ['w', 'x', 'y', 'z'], randomBytes(50_000_000));
+    const begins = (name: string) => vi.waitFor(() => expect(states()[0]).toBe(`${name} running`), soon);
+    await begins('w');
     // Nobody has asked to stop the others.
     await manager.cancelSFTPTransfer(list()[1]?.id ?? '');
-    expect(states().slice(0, 2)).toEqual(['x running', 'z queued']);
+    expect(states().slice(0, 3)).toEqual(['w running', 'y queued', 'z queued']);
+    // Nor has who saw it waiting.
     await manager.cancelSFTPTransfer(list()[0]?.id ?? '');
+    await begins('y');
+    await manager.cancelSFTPTransfer(list()[0]?.id ?? '', true);
     await shows('a completed', 'b completed', 'c completed', 'd completed');
   });
 

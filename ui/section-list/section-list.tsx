@@ -60,8 +60,9 @@ export function SectionList<Item>({
   const lacksRowsAbove = () => {
     const { current } = list;
     const count = drawn.current.length - rows.length;
-    // At its top the list would shake.
-    if (!current || count <= 0 || current.scrollOffset <= offset) return false;
+    if (!current || count <= 0) return false;
+    // At its top the list would shake. `scrollOffset` doesn't know yet that a search has just brought its field into sight.
+    if ((scroller.current?.scrollTop ?? 0) <= offset) return false;
     const firstInSight = current.findItemIndex(current.scrollOffset) + 1;
     const [before, now] = [drawn.current[firstInSight], rows[firstInSight - count]];
     return before !== undefined && now !== undefined && keyOfRow(before) === keyOfRow(now);

@@ -294,8 +294,8 @@ export function createSFTPTransfers(
       const { id } = transfer;
       const stop = moving.get(id);
       if (!stop) {
-        // It may just have failed: the page didn't know yet, and would try it again.
         if (hasArrived) dropRow(transfer);
+        // It may just have failed: the page didn't know yet, and would try it again.
         else drop(transfer);
         goOn();
         return true;

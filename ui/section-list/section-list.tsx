@@ -56,7 +56,7 @@ export function SectionList<Item>({
   useLayoutEffect(() => {
     drawn.current = rows;
   }, [rows]);
-  /** And nowhere else, as files go that have arrived. */
+  /** Whether rows have gone above the window and nowhere else, as files do that have arrived. */
   const lacksRowsAbove = () => {
     const { current } = list;
     const count = drawn.current.length - rows.length;
